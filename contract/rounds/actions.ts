@@ -2,6 +2,7 @@ import type { SkuCopyCandidates } from '../sku-copy.ts';
 import type { SkuRulesPreview, SourceCapture } from './frozen-source.ts';
 import type { RoundImageProgress, RoundImageResult } from './images.ts';
 import type {
+  CleanupSummary,
   MultiLinkSettlement,
   MultiLinkStart,
   MultiLinkStartReply,
@@ -53,7 +54,12 @@ export interface RoundActions {
   v2_link_disable: Action<OfLink, Changed>;
   v2_link_restore: Action<OfLink, Changed>;
   /** The rounds whose products have this day as their publish date. */
-  v2_task_list: Action<{ publish_date: string }, { rows: MultiLinkTaskRow[] }>;
+  v2_task_list: Action<
+    { publish_date: string },
+    { rows: MultiLinkTaskRow[]; cleanup_summary?: CleanupSummary }
+  >;
+  /** The seller has read the summary. */
+  v2_cleanup_ack: Action<object, null>;
   v2_task_start: Action<MultiLinkStart, MultiLinkStartReply>;
   /** Only what has failed. */
   v2_task_retry: Action<OfExecution, null>;

@@ -81,6 +81,12 @@ export interface MultiLinkExecution {
   error: string;
 }
 
+/** Links that were on their way when the program ended, and what has become of them. */
+export interface CleanupSummary {
+  count: number;
+  entries: { label: string; old_state: RoundPhase; new_state: RoundPhase; reason: string }[];
+}
+
 export type StartMode = '立即' | '定时';
 
 export interface MultiLinkStart {

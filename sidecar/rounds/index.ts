@@ -16,11 +16,13 @@ import {
 } from '../../contract/rounds/state.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
+import { forgetInterrupted } from '../tasks/batches.ts';
 import { readTasks } from '../tasks/task-records.ts';
 import { takeProgress, takeResult } from './image-requests.ts';
 import { acceptImages, decideOnImage, replaceByHand, steerImages, workOnImage } from './images.ts';
 import { cloneRound, copyRound, createRound } from './new-round.ts';
 import { renewCapture } from './prepared-source.ts';
+import { cleanupOf } from './publishing/cleanup.ts';
 import {
   clonePending,
   createPending,
@@ -91,7 +93,14 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_link_disable: changesLink(link => ({ ...link, active: false })),
   v2_link_restore: changesLink(link => ({ ...link, active: true })),
 
-  v2_task_list: (content, { records }) => ({ rows: listRounds(content, records) }),
+  v2_task_list: (content, { records }) => ({
+    rows: listRounds(content, records),
+    cleanup_summary: cleanupOf(records),
+  }),
+  v2_cleanup_ack(_, { records }) {
+    forgetInterrupted(records);
+    return null;
+  },
   v2_task_start: startLinks,
   v2_task_retry: retryLink,
   v2_task_pause: (content, sidecar) => pauseStart(content, true, sidecar),

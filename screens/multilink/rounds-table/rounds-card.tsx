@@ -4,6 +4,7 @@ import { ActionButton, MenuButton } from '../../kit/actions/index.ts';
 import { FirstImages } from '../../kit/first-images.tsx';
 import { Card, EmptyState, ReadContent } from '../../kit/page/index.ts';
 import { ResizableTable } from '../../kit/resizable-table/index.ts';
+import { CleanupNotice } from './cleanup-notice.tsx';
 import type { MultiLinkTaskTableProps } from './index.tsx';
 import { LinksPart } from './links-part.tsx';
 import { ActionsCell, LinksCell, ProductCell, RoundCell, StateCell } from './round-cells.tsx';
@@ -51,6 +52,7 @@ export function RoundsCard(page: MultiLinkTaskTableProps) {
         </>
       }
     >
+      <CleanupNotice />
       <ReadContent name="多链接商品" content={count} failure={failure} read={table.read}>
         {count =>
           count > 0 ? (

@@ -1,6 +1,7 @@
 import { message } from 'antd';
 import type { RoundAction, RoundContent } from '../../../contract/rounds/actions.ts';
 import type {
+  CleanupSummary,
   MultiLinkExecution,
   MultiLinkSettlement,
   MultiLinkTaskRow,
@@ -24,6 +25,8 @@ import { createStarts } from './starts.ts';
 export interface RoundsTableState extends TickedRounds {
   /** The ids of the rounds, as they stand below each other. */
   order: readonly string[];
+  /** What has become of links that were on their way when the program ended, until the seller has read it. */
+  cleanup: CleanupSummary | null;
   /** Why the last read has failed. What was read before stays. */
   readFailure: string;
   /** The rounds whose links are shown. */
@@ -60,6 +63,7 @@ export interface RoundsTable extends Followed<RoundsTableState> {
   chooseLink(planId: string, linkId: string, isChosen: boolean): void;
   unfold(planId: string, isUnfolded: boolean): void;
   closeLastRun(planId: string): void;
+  closeCleanup(): void;
   /** Publishes what is ticked in these stores, now or at the chosen time. */
   start(mode: StartMode, storeIds: readonly string[]): Promise<void>;
   retry(execution: MultiLinkExecution): Promise<void>;
@@ -76,7 +80,7 @@ const ACTION_LIMIT = { unanswered: '软件没有回应，是否完成还未知�
 
 export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   const { state, subscribe, change } = followedState<RoundsTableState>({
-    ...{ rounds: null, order: [], readFailure: '', ticked: [], leftOut: {}, unfolded: [] },
+    ...{ rounds: null, order: [], cleanup: null, readFailure: '', ticked: [], leftOut: {}, unfolded: [] },
     ...{ startTime: '', starting: null, failure: null, settling: null, openRound: null, wanted: '' },
     closedRuns: readClosedRuns(),
   });
@@ -87,12 +91,19 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   let next = '';
   /** The next read may put the rounds into another order. */
   let ordersAnew = false;
+  let isCleanupClosed = false;
 
   async function read(): Promise<void> {
     const isNewest = reads.begin();
     try {
-      const { rows } = await sendAction('v2_task_list', { publish_date: taskDate }, READ_LIMIT);
-      if (isNewest()) takeOver(rows);
+      const { rows, cleanup_summary = null } = await sendAction(
+        'v2_task_list',
+        { publish_date: taskDate },
+        READ_LIMIT,
+      );
+      if (!isNewest()) return;
+      takeOver(rows);
+      change({ cleanup: isCleanupClosed ? null : keepEqual(state().cleanup, cleanup_summary) });
     } catch (failure) {
       if (isNewest()) change({ readFailure: userErrorText(failure) });
     }
@@ -200,6 +211,13 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
     closeLastRun(planId) {
       const { at = '' } = state().rounds?.[planId]?.last_run ?? {};
       change({ closedRuns: closeRun(planId, at) });
+    },
+
+    /** When that isn't stored, the notice comes once more after the next start. Nothing is lost. */
+    closeCleanup() {
+      isCleanupClosed = true;
+      change({ cleanup: null });
+      sendAction('v2_cleanup_ack', {}, SAVE_LIMIT).catch(() => {});
     },
 
     async start(mode, storeIds) {

@@ -17,7 +17,7 @@ import { readRounds, type StoredRound, summariesOf } from '../records.ts';
 import { type RoundTask, readRoundTasks } from './round-tasks.ts';
 import { contentBlocker } from './selected-links.ts';
 
-const PHASES: Record<Execution['state'], RoundPhase> = {
+export const PHASES: Record<Execution['state'], RoundPhase> = {
   等待: 'waiting',
   运行中: 'running',
   已暂停: 'paused',

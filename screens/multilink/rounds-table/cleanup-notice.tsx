@@ -1,0 +1,31 @@
+import { Alert } from 'antd';
+import { ROUND_PHASE_LABELS } from './standing.ts';
+import { useRoundsTable, useTableState } from './use-table.ts';
+
+/** After the program has ended in the middle of a start: what has become of its links. */
+export function CleanupNotice() {
+  const table = useRoundsTable();
+  const cleanup = useTableState(state => state.cleanup);
+  if (!cleanup) return null;
+  return (
+    <Alert
+      className="round-cleanup"
+      type="warning"
+      showIcon
+      closable={{ onClose: table.closeCleanup }}
+      title={`后台中途退出过，已整理 ${cleanup.count} 个旧任务状态`}
+      description={
+        <details>
+          <summary>查看</summary>
+          <ul>
+            {cleanup.entries.map(({ label, old_state, new_state, reason }) => (
+              <li key={label}>
+                {`${label}：${ROUND_PHASE_LABELS[old_state]} → ${ROUND_PHASE_LABELS[new_state]}。${reason}`}
+              </li>
+            ))}
+          </ul>
+        </details>
+      }
+    />
+  );
+}
