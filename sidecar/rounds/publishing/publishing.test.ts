@@ -136,7 +136,7 @@ test('a title that no store takes leads to a copy, and whatever a store may have
   await invoke('tasks.manual_status', { task_keys: [key], status: MARKED_DONE, note: '' });
   const asked = await act('v2_task_start', started);
   assert.deepEqual(asked.confirmation_kinds, { restart: false, duplicate: true });
-  assert.match(asked.message, /SP-0001的链接 1、2在“暖屿家居旗舰店”可能已发布/);
+  assert.match(asked.message, /SP-0001在“暖屿家居旗舰店”可能已发布/);
   const unasked = { ...started, start_request_id: 'another', duplicate_confirmed: true };
   assert.equal((await act('v2_task_start', unasked)).confirmation_required, true);
 
@@ -186,7 +186,7 @@ test('a planned start begins once at its time, unless something speaks against i
           task_keys: [taskKey(parent_record_id, 'recstore01')],
           ...{ store_ids: STORES, publish_date: NINE.slice(0, 10) },
         }),
-      ...{ at: '09:00:00', state: 'pending', published: 1, blocker: /重复商品：\nSP-0001的链接 1在“暖屿/ },
+      ...{ at: '09:00:00', state: 'pending', published: 1, blocker: /重复商品：\nSP-0001在“暖屿/ },
     },
     {
       async since({ act, row }) {
