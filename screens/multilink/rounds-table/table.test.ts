@@ -274,6 +274,23 @@ test('the reason of a failed read goes with the next good one, that of an action
   assert.equal(table.state().failure, null);
 });
 
+test('what was interrupted is told until the seller has read it, and again after the next interruption', async () => {
+  const entry = (label: string) => ({ label, old_state: 'running', new_state: 'failed', reason: '' });
+  const list = (...labels: string[]) => ({
+    rows,
+    cleanup_summary: { count: labels.length, entries: labels.map(entry) },
+  });
+  // The sidecar knows only after the second read that the seller has closed it.
+  answers.v2_task_list = [() => list('1'), () => list('1'), () => ({ rows }), () => list('2')];
+  const table = await openTable();
+  assert.equal(table.state().cleanup?.count, 1);
+  table.closeCleanup();
+  for (const shown of [undefined, undefined, '2']) {
+    await table.read();
+    assert.equal(table.state().cleanup?.entries[0]?.label, shown);
+  }
+});
+
 test('rounds stay where they are while their state changes, and what needs the seller comes first after 刷新', async () => {
   rows = [row('old', { state: 'success' }), row('mug'), row('box', { state: 'uncertain' })];
   const table = await openTable();

@@ -91,7 +91,8 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   let next = '';
   /** The next read may put the rounds into another order. */
   let ordersAnew = false;
-  let isCleanupClosed = false;
+  /** Reads can still bring it until the sidecar knows that the seller has closed it. */
+  let closedCleanup: CleanupSummary | null = null;
 
   async function read(): Promise<void> {
     const isNewest = reads.begin();
@@ -103,7 +104,9 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       );
       if (!isNewest()) return;
       takeOver(rows);
-      change({ cleanup: isCleanupClosed ? null : keepEqual(state().cleanup, cleanup_summary) });
+      if (!cleanup_summary) closedCleanup = null;
+      const isClosed = keepEqual(closedCleanup, cleanup_summary) === closedCleanup;
+      change({ cleanup: isClosed ? null : keepEqual(state().cleanup, cleanup_summary) });
     } catch (failure) {
       if (isNewest()) change({ readFailure: userErrorText(failure) });
     }
@@ -215,7 +218,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
 
     /** When that isn't stored, the notice comes once more after the next start. Nothing is lost. */
     closeCleanup() {
-      isCleanupClosed = true;
+      closedCleanup = state().cleanup;
       change({ cleanup: null });
       sendAction('v2_cleanup_ack', {}, SAVE_LIMIT).catch(() => {});
     },
@@ -254,6 +257,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
     cancel: ({ latest_task }) => act('取消', 'v2_task_cancel', { task_id: latest_task?.task_id ?? '' }),
 
     async settle(settlement) {
+      change({ failure: null });
       const failure = await sendAction('v2_task_reconcile', settlement, SAVE_LIMIT).then(
         () => '',
         userErrorText,
