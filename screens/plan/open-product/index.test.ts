@@ -365,9 +365,13 @@ test('typed prices count, and are confirmed with the last one, unless a source t
 });
 
 test('a product whose record was created, or is being created, is closed, although its job was never run', async () => {
-  const cases: [Pick<JobView, 'record_id' | 'commit_started' | 'in_work'>, RegExp][] = [
+  type Progress = Partial<Pick<JobView, 'record_id' | 'commit_started' | 'in_work' | 'state'>>;
+  const cases: [Progress, RegExp][] = [
     [{ record_id: 'rec1' }, /已经提交上架/],
     [{ commit_started: true, in_work: true }, /正在创建商品记录/],
+    [{ state: 'bind_pending', in_work: true }, /正在创建商品记录/],
+    [{ state: 'bind_pending', in_work: undefined }, /还未知，核对后/],
+    [{ state: 'bind_ready', record_id: 'rec1' }, /^商品记录已经创建/],
   ];
   for (const [progress, reason] of cases) {
     stored = { ...stored, ...progress };

@@ -140,8 +140,8 @@ function stateOf({ stored, edited, ...facts }: Facts, job = withContent(stored, 
 }
 
 /** Whether the product record of the listing is being created. Nobody can save the product until that has ended. */
-export function isBeingCreated({ in_work, commit_started }: PlannedJob): boolean {
-  return in_work === true && commit_started === true;
+export function isBeingCreated({ in_work, commit_started, state }: PlannedJob): boolean {
+  return in_work === true && (commit_started === true || state === 'bind_pending');
 }
 
 function withContent(stored: PlannedJob | null, edited: Content | null): PlannedJob | null {
