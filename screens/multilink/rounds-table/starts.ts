@@ -75,7 +75,7 @@ export function createStarts(ask: Ask) {
         open.delete(key);
         if (!reply) return null;
         if (source) return await offerCopy(source, reply.message);
-        void message.success(wish.mode === '定时' ? '已安排定时启动' : '已启动');
+        void message.success(wish.mode === '定时' ? '已安排定时启动，到点前请保持软件打开' : '已启动');
         return 'started';
       } finally {
         start.foundBegun = null;

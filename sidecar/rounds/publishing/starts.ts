@@ -150,7 +150,8 @@ export function prepareStarts(sidecar: Sidecar): void {
         readRoundTasks(records)
           .filter(({ state }) => state === 'planned')
           .map(task => ({ task, run_at: task.scheduled_at ?? '' })),
-      miss: ({ task }, { records }) => withdraw(task, 'missed', '到点时软件没有打开', records),
+      miss: ({ task }, { records }) =>
+        withdraw(task, 'missed', '到点时软件没有打开，或者电脑在休眠', records),
       start: ({ task }) => startPlanned(task, sidecar),
     },
     sidecar,
