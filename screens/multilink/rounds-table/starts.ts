@@ -89,7 +89,7 @@ export function createStarts(ask: Ask) {
       for (const [, { foundBegun }] of begun) foundBegun?.();
       const lost = begun.filter(([, { foundBegun }]) => !foundBegun);
       for (const [key] of lost) open.delete(key);
-      if (lost.length > 0) void message.success('刚才的启动已经生效');
+      if (lost.length > 0) void message.success('刚才的启动已收到，结果见列表');
       return lost.flatMap(([, { planIds }]) => planIds);
     },
   };

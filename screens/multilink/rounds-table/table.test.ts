@@ -177,7 +177,7 @@ test('a start whose answer was lost is the same one at the next click, until the
   rows = [row('mug', { state: 'failed', latest_task })];
   await again.read();
   assert.deepEqual([again.state().ticked, again.state().failure], [[], null]);
-  assert.deepEqual(told.slice(-1), ['刚才的启动已经生效']);
+  assert.deepEqual(told.slice(-1), ['刚才的启动已收到，结果见列表']);
   again.tick('mug', true);
   await again.start('立即', ['a']);
   assert.notEqual(starts().at(-1)?.start_request_id, first);
