@@ -15,10 +15,10 @@ import {
   type StartContent,
   saveRoundTask,
 } from './round-tasks.ts';
-import { type SelectedLinks, selectLinks } from './selected-links.ts';
+import { type SelectedLinks, selectLinks, storeOf } from './selected-links.ts';
 import { requireNew, retry } from './started-links.ts';
 import { launch, requireOpen, withdraw } from './starts.ts';
-import { executionPhase, executionRow, storeOf } from './table.ts';
+import { executionPhase, executionRow } from './table.ts';
 
 /*
  * Starts that other programs prepare, for the same links and stores as those of the seller. The host asks the seller before a

@@ -3,9 +3,7 @@ import type {
   MultiLinkExecution,
   MultiLinkTaskRow,
   RoundPhase,
-  RoundStore,
 } from '../../../contract/rounds/publishing.ts';
-import { normalizeStoreCode, storeName } from '../../../contract/stores.ts';
 import { DECISIVE_PHASES } from '../../../contract/task-phases.ts';
 import type { Records } from '../../database.ts';
 import { listedDrafts } from '../../drafts/records.ts';
@@ -15,7 +13,7 @@ import { type Execution, hasEnded, isSubmitted, readExecutions } from '../../tas
 import { readTasks, type Task } from '../../tasks/task-records.ts';
 import { readRounds, type StoredRound, summariesOf } from '../records.ts';
 import { type RoundTask, readRoundTasks } from './round-tasks.ts';
-import { contentBlocker } from './selected-links.ts';
+import { contentBlocker, storeOf } from './selected-links.ts';
 
 export const PHASES: Record<Execution['state'], RoundPhase> = {
   等待: 'waiting',
@@ -172,19 +170,6 @@ export function executionRow({ task, execution, task_id }: Published): MultiLink
     state: PHASES[state],
     goods_id: task.product_id,
   };
-}
-
-export function storeOf(store_record_id: string, records: Records): RoundStore {
-  const store = readStores(records).find(({ record_id }) => record_id === store_record_id);
-  if (store)
-    return {
-      ...{ store_record_id, store_name: storeName(store) },
-      code: normalizeStoreCode(store.fields.店铺编号),
-    };
-  // It was removed since. The seller may still have to look there for an unclear result.
-  const { code = '', platform_name = '' } =
-    readTasks(records).find(task => task.store_record_id === store_record_id)?.store ?? {};
-  return { store_record_id, store_name: platform_name || '已移除的店铺', code: normalizeStoreCode(code) };
 }
 
 function phaseOf(
