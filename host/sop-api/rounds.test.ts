@@ -94,7 +94,7 @@ test('the seller confirms what another program starts now or later, and nothing 
 });
 
 test('nothing is started without consent, from old data, in the past, or when something changes meanwhile', async t => {
-  const { create, read, ask, invoke, seller, questions } = await openRound(t);
+  const { create, read, ask, send, invoke, seller, questions } = await openRound(t);
   const task = await create();
   const { task_id, revision } = task;
   const cases: [action: string, changes: Payload, refusal: { status: number; message: RegExp }][] = [
@@ -130,6 +130,10 @@ test('nothing is started without consent, from old data, in the past, or when so
   seller.answer = async () => true;
   const started = await ask('v2_pending_start', await create());
   assert.partialDeepStrictEqual(started, { asked: [{ scheduled_at: null }], task: { state: 'running' } });
+  questions.length = 0;
+  const again = send('v2_pending_start', { task_id: started.task.task_id });
+  await assert.rejects(again, { status: 409, message: /已经启动/ });
+  assert.deepEqual(questions, []);
 });
 
 test('another program can do with rounds only what is listed', async t => {

@@ -114,6 +114,9 @@ async function describe(
   const { state } = round as RoundAnswer<'v2_state'>;
   const stores = new Map((await service.invoke('stores.list')).map(store => [store.record_id, store]));
   const isRetry = action === 'v2_pending_retry';
+  // A client whose answer was lost may ask again.
+  if (!isRetry && (task.executions.length > 0 || task.state === 'cancelled'))
+    throw refuse('这个待发布任务已经启动或取消，请重新读取');
   const changes = action === 'v2_pending_update' ? body : {};
   const placed = isRetry ? failedLinks(task, body) : chosenLinks(task, changes);
   const { mode, scheduled_at } = { ...task, ...changes };
