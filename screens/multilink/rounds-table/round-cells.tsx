@@ -90,7 +90,7 @@ export function StateCell({ row }: Props) {
         )}
         {last_run && last_run.at !== closedRun && (
           <span className="task-secondary round-last-run">
-            <span>
+            <span title={last_run.result}>
               上次 <ListTime time={last_run.at} /> · {last_run.result}
             </span>
             <ActionButton type="link" size="small" icon={null} onClick={() => table.closeLastRun(plan_id)}>
