@@ -84,7 +84,7 @@ test('each link is in each store once, whatever the stores, the sidecar and a lo
   program.script({ step_ms: 50, rules: [{ type: 'settings.get', do: 'exit' }] });
   await assert.rejects(invokeFrom(page)('settings.get'), /服务退出/);
   program.script({ step_ms: 50 });
-  await says('后台中途退出过');
+  await says('软件中断过一次');
 
   setStores({ recstore05: 'never_answer' });
   await invokeFrom(page)('stores.sync', {});
