@@ -70,6 +70,8 @@ export function StateCell({ row }: Props) {
   const closedRun = useTableState(({ closedRuns }) => closedRuns[row.plan_id]);
   const { plan_id, state, scheduled_at, content_blocker, blocker, last_run } = row;
   const place = useFocusInPlace(`state-${plan_id}`);
+  // What is still being made isn't missing.
+  const missing = state === 'inactive' || state === 'generating' ? '' : content_blocker;
   const check = () => {
     flushSync(() => table.unfold(plan_id, true));
     document.querySelector<HTMLElement>(`#links-${plan_id} [data-action-label^=核对结果]`)?.focus();
@@ -77,7 +79,11 @@ export function StateCell({ row }: Props) {
   return (
     <div className="round-state" ref={place}>
       <div className="controls">
-        <StatusTag kind={ROUND_PHASE_TONES[state]}>{ROUND_PHASE_LABELS[state]}</StatusTag>
+        {missing && state === 'waiting' ? (
+          <StatusTag kind="warning">待补齐</StatusTag>
+        ) : (
+          <StatusTag kind={ROUND_PHASE_TONES[state]}>{ROUND_PHASE_LABELS[state]}</StatusTag>
+        )}
         {scheduled_at && (
           <span>
             <ListTime time={scheduled_at} /> 启动
@@ -110,10 +116,7 @@ export function StateCell({ row }: Props) {
           </span>
         ))}
       </div>
-      {/* What is still being made isn't missing. */}
-      {content_blocker && state !== 'inactive' && state !== 'generating' && (
-        <div className="round-warning">{content_blocker}</div>
-      )}
+      {missing && <div className="round-warning">{missing}</div>}
       {blocker && <Reason state={state} text={blocker} />}
     </div>
   );
