@@ -284,6 +284,7 @@ test('a mark of the product is about its links until one is tried again, and its
   const settled = (await invoke('tasks.status')).map(({ manual_state }) => manual_state?.status);
   assert.deepEqual(settled, Array(3).fill(MARKED_CANCELLED));
 
+  await invoke('tasks.dismiss', { record_ids: [parent_record_id] });
   const [first, ...others] = (await row()).links.flatMap(({ executions }) => executions);
   await act('v2_task_retry', first as never);
   await reached('failed');
