@@ -1,6 +1,7 @@
 import { Alert, type AlertProps } from 'antd';
 import { leavesDoubt, withoutQuotes } from '../../contract/phrases.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
+import { NotItsLinks } from './not-its-links.tsx';
 import type { PendingStart } from './start/protocol.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './start-dialog.css';
@@ -16,9 +17,6 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
   useFocusAfter();
   const running = useBoard(state => state.startInFlight);
   const error = useBoard(state => state.startError);
-  const hasLinks = useBoard(({ taskRows }) =>
-    Boolean(taskRows?.some(({ task_key, multi_link }) => multi_link && pending.taskKeys.includes(task_key))),
-  );
   // Without a clear answer, the tasks may be running.
   const inDoubt = leavesDoubt(error) || /[未待]确认/.test(withoutQuotes(error));
   const outcome: Pick<AlertProps, 'type' | 'title'> = inDoubt
@@ -45,8 +43,7 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
     >
       <div className="start-dialog">
         <p>{scopeText(pending)}</p>
-        {/* A seller whose links have failed would expect these. */}
-        {hasLinks && <p>上架的是商品本身，不是它的链接。链接请到“多链接任务”里启动或重试。</p>}
+        <NotItsLinks taskKeys={pending.taskKeys} />
         {running && (
           <Alert
             type="info"
