@@ -116,6 +116,7 @@ export function StateCell({ row }: Props) {
           </span>
         ))}
       </div>
+      {scheduled_at && <div className="task-secondary">到点时软件和店铺浏览器须保持打开并已登录</div>}
       {missing && <div className="round-warning">{missing}</div>}
       {blocker && <Reason state={state} text={blocker} />}
     </div>
