@@ -33,6 +33,9 @@ const NEXT_STATEMENT =
 /** What a product is made of tells nothing about what it is: "纯棉中筒袜" is no cotton, and "帆布双肩包" no cloth. */
 const MADE_OF = /(?:[纯全]|精梳|长绒|水洗|新疆)棉|(?:帆|牛津|无纺)布(?!包)|[真牛羊]皮/g;
 
+/** A device that the product is for: "适用小米手环9表带" is no bracelet, and an "苹果15手机壳" no fruit. */
+const MADE_FOR = /(?:适用|兼容|适配)\p{Script=Han}{2,5}(?=[\da-z])|苹果(?=\d)/gu;
+
 const PETS = /宠物|[猫狗犬]/;
 
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
@@ -40,7 +43,7 @@ const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 /** The categories that are like a product's name, the right one first. None when nothing is like it. */
 export function likeliestCategories(name: string, categories: CategoryBundle): string[][] {
   const kinds = kindsIn(categories);
-  const read = readName(withoutMaterial(name), kinds);
+  const read = readName(bareName(name), kinds);
   const rated = kinds.map(kind => ({ ...kind, likeness: likenessTo(read, kind) }));
   const best = new Map<string, number>();
   for (const { leaf, likeness } of rated) best.set(leaf, Math.max(likeness, best.get(leaf) ?? 0));
@@ -56,7 +59,7 @@ export function likeliestCategories(name: string, categories: CategoryBundle): s
 
 /** Where the first noun of a name ends. What follows only says more about the product. */
 export function endOfProduct(name: string, categories: CategoryBundle): number {
-  const end = readName(withoutMaterial(name), kindsIn(categories)).product.length;
+  const end = readName(bareName(name), kindsIn(categories)).product.length;
   const rest = name.slice(end);
   const [next = '', after = ''] = Array.from(WORDS.segment(rest), ({ segment }) => segment);
   // "金针|菇": a character that is left over belongs to it.
@@ -70,8 +73,9 @@ function kindsIn({ tree }: CategoryBundle): Kind[] {
   );
 }
 
-function withoutMaterial(name: string): string {
-  return comparable(name).replace(MADE_OF, ({ length }) => ' '.repeat(length));
+function bareName(name: string): string {
+  const blank = ({ length }: string) => ' '.repeat(length);
+  return comparable(name).replace(MADE_OF, blank).replace(MADE_FOR, blank);
 }
 
 function kindOf(path: string[]): Kind {

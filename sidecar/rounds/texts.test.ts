@@ -36,6 +36,12 @@ const PRODUCTS: (Partial<DraftForm> & { says: RegExp; never?: RegExp })[] = [
     says: /老北京布鞋/,
     never: /微信|领券|包赔|纯纯|温州|春(?!秋季)|(?<!中)老年/,
   },
+  {
+    title: '适用苹果15手机壳磁吸透明防摔全包硬壳',
+    category1: '数码配件',
+    skus: skus(['透明'], ['磨砂黑']),
+    says: /适用苹果15手机壳/,
+  },
   { title: 'aaa', attributes: facts({ 品牌: '无' }), skus: skus(['1']), says: /aaa/ },
 ];
 
