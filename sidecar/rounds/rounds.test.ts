@@ -51,6 +51,18 @@ test('the seller adopts the selling points once, and again when the product has 
   assert.match(payload.prompt, /只写这一行字：“免打孔安装”/);
 });
 
+test('before a round begins, the seller reads for what each store will sell', async t => {
+  const [ours, other] = STORES as [string, string];
+  const store_overrides = { [other]: { 红: { price: 25.5 }, removed: { price: 1 } } };
+  const { act, parent_record_id } = await withProduct(t, { store_overrides });
+  const offers = async (stores: string[]) => {
+    const source: RoundSource = await act('v2_source', { parent_record_id, store_record_ids: stores });
+    return source.skus.map(({ offers = [] }) => offers.map(({ price }) => price));
+  };
+  assert.deepEqual(await offers([ours, other]), [[19.9, 25.5], [19.9]]);
+  assert.deepEqual(await offers([other]), [[25.5], [19.9]]);
+});
+
 test('a copy begins with what the earlier round has, and without what it still waits for', async t => {
   const { act, orders, furtherOrders, deliver, state, plan_id, parent_record_id } = await withRound(t, {
     components: ['title', 'images'],
