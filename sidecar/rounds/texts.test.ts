@@ -73,10 +73,11 @@ test('a name that fits into no title is not cut into that of another product', a
   writeScript(root, { model_ms: 300 });
   const manual = { ...link, component: 'title' } as const;
   await act('v2_title', { ...link, operation: 'regenerate' });
-  await act('v2_manual_changes', { ...manual, operation: 'stage', title: 'iPhone 15 手机壳' });
+  await act('v2_manual_changes', { ...manual, operation: 'stage', title: '\u200BiPhone 15 手机壳 ' });
   await act('v2_manual_changes', { ...manual, operation: 'save_and_adopt' });
   await pause(600);
   assert.equal((await written())?.status, 'completed');
+  assert.equal((await state(plan_id)).title.links['link-1']?.current_title, 'iPhone 15 手机壳');
 });
 
 test('a title that the seller adopts stays when the ordered one comes later', async t => {
