@@ -48,11 +48,12 @@ export function readSource(payload: object, { root, records }: Sidecar): RoundSo
   };
   // The previews come later than the photos, and say nothing new.
   const source_digest = writtenDigest({ ...content, photos: photos.map(({ sha256 }) => sha256) });
+  const offered = skus.map(sku => ({ ...sku, offers: offersOf(sku, form, stores) }));
   const blockers = [
     ...(title ? [] : ['标题']),
     ...(photos.length > 0 ? [] : ['主图']),
     ...(skus.length > 0 ? [] : ['SKU']),
-    ...(skus.every(({ price }) => price) ? [] : ['价格']),
+    ...(offered.every(({ offers }) => offers.every(({ price }) => price)) ? [] : ['价格']),
   ];
   return {
     blockers,
@@ -65,7 +66,7 @@ export function readSource(payload: object, { root, records }: Sidecar): RoundSo
       return existsSync(join(root, previewFile(path))) ? previewFile(path) : path;
     }),
     ...content,
-    skus: skus.map(sku => ({ ...sku, offers: offersOf(sku, form, stores) })),
+    skus: offered,
   };
 }
 
