@@ -42,6 +42,12 @@ const PRODUCTS: (Partial<DraftForm> & { says: RegExp; never?: RegExp })[] = [
     skus: skus(['透明'], ['磨砂黑']),
     says: /适用苹果15手机壳/,
   },
+  {
+    title: '数据线type-c快充适用华为小米安卓充电线2米',
+    category1: '数码配件',
+    says: /数据线/,
+    never: /(?<!华为)小米/,
+  },
   { title: 'aaa', attributes: facts({ 品牌: '无' }), skus: skus(['1']), says: /aaa/ },
 ];
 

@@ -21,9 +21,12 @@ const LONGEST_PRODUCT = 8;
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 /** The dictionary doesn't know "透气". Two single characters between words mostly are one. */
 const UNKNOWN_WORD = /(?<=^|\p{Script=Han}{2}\|)(\p{Script=Han})\|(\p{Script=Han})(?=$|\|[^|]{2})/gu;
-/** Others belong to a neighbour, as in "316|不锈钢", "适用|华为" and "学生|专用". */
+/**
+ * Others belong to a neighbour, as in "316|不锈钢" and "学生|专用". What follows "适用" stays behind it: a "小米数据线" would be
+ * of that brand.
+ */
 const BETWEEN_WORDS =
-  /(?<=(?:^|\|)\p{Script=Han}{2,})(?<!适用|兼容)\|(?!专用|通用|用品|配件|套装)(?=\p{Script=Han}{2,}(?:\||$))/u;
+  /(?<=(?:^|\|)\p{Script=Han}{2,})(?<!(?:适用|适配|兼容).*)\|(?!专用|通用|用品|配件|套装)(?=\p{Script=Han}{2,}(?:\||$))/u;
 const PUNCTUATION = /[^\p{L}\p{N} .%+*×-]+/u;
 /** What sellers promise in front of a name, such as "【第二件半价】". */
 const PROMISES = /【[^】]*】|\[[^\]]*\]/g;
