@@ -83,8 +83,12 @@ function kindOf(path: string[]): Kind {
   return { path, leaf, noun: nounOf(leaf) };
 }
 
+/** Each sign keeps its place: "℃" would become two of them. */
 function comparable(text: string): string {
-  return text.normalize('NFKC').toLowerCase();
+  return text.replace(/./gsu, sign => {
+    const plain = sign.normalize('NFKC').toLowerCase();
+    return plain.length === sign.length ? plain : sign;
+  });
 }
 
 function nounOf(text: string): string {

@@ -48,6 +48,7 @@ const PRODUCTS: (Partial<DraftForm> & { says: RegExp; never?: RegExp })[] = [
     says: /数据线/,
     never: /(?<!华为)小米/,
   },
+  { title: '耐热100℃玻璃杯带盖家用大容量水杯子', says: /耐热100℃玻璃杯/ },
   { title: 'aaa', attributes: facts({ 品牌: '无' }), skus: skus(['1']), says: /aaa/ },
 ];
 

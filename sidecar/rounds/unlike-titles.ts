@@ -27,7 +27,8 @@ const UNKNOWN_WORD = /(?<=^|\p{Script=Han}{2}\|)(\p{Script=Han})\|(\p{Script=Han
  */
 const BETWEEN_WORDS =
   /(?<=(?:^|\|)\p{Script=Han}{2,})(?<!(?:适用|适配|兼容).*)\|(?!专用|通用|用品|配件|套装)(?=\p{Script=Han}{2,}(?:\||$))/u;
-const PUNCTUATION = /[^\p{L}\p{N} .%+*×-]+/u;
+/** Without its unit, such as "℃" or "㎡", a number says nothing, and "24V/36V" would be "24V36V". */
+const PUNCTUATION = /(?:[^\p{L}\p{N} .%+*×℃℉°㎀-㏟/-]|(?<!\w)\/|\/(?!\w))+/u;
 /** What sellers promise in front of a name, such as "【第二件半价】". */
 const PROMISES = /【[^】]*】|\[[^\]]*\]/g;
 
