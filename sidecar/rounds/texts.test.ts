@@ -49,6 +49,11 @@ const PRODUCTS: (Partial<DraftForm> & { says: RegExp; never?: RegExp })[] = [
     never: /(?<!华为)小米/,
   },
   { title: '耐热100℃玻璃杯带盖家用大容量水杯子', says: /耐热100℃玻璃杯/ },
+  {
+    title: '婴儿湿巾非刺激配方不含酒精香精手口专用大包',
+    says: /婴儿湿巾/,
+    never: /(?<!不含)酒精|(?<!酒精)香精|(?<!非)刺激/,
+  },
   { title: 'aaa', attributes: facts({ 品牌: '无' }), skus: skus(['1']), says: /aaa/ },
 ];
 
