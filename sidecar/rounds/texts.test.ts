@@ -51,8 +51,9 @@ const PRODUCTS: (Partial<DraftForm> & { says: RegExp; never?: RegExp })[] = [
   { title: '耐热100℃玻璃杯带盖家用大容量水杯子', says: /耐热100℃玻璃杯/ },
   {
     title: '婴儿湿巾非刺激配方不含酒精香精手口专用大包',
+    attributes: facts({ 特点: '减少细菌、异味' }),
     says: /婴儿湿巾/,
-    never: /(?<!不含)酒精|(?<!酒精)香精|(?<!非)刺激/,
+    never: /(?<!不含)酒精|(?<!酒精)香精|(?<!非)刺激|细菌|异味/,
   },
   { title: 'aaa', attributes: facts({ 品牌: '无' }), skus: skus(['1']), says: /aaa/ },
 ];
