@@ -131,8 +131,6 @@ export interface PendingTask {
   snapshot_digest: string;
   participating_link_ids: string[];
   stores: RoundStore[];
-  /** The lowest and the highest price in each store of the round, by its id. Only where the sidecar tells them. */
-  prices?: Record<string, number[]>;
   mode: StartMode;
   scheduled_at: string | null;
   /** Counts its changes. */

@@ -115,7 +115,7 @@ async function describe(
   const { state } = round as RoundAnswer<'v2_state'>;
   const stores = new Map((await service.invoke('stores.list')).map(store => [store.record_id, store]));
   const nameOf = (id: string) => {
-    const price = rangeText(task.prices?.[id] ?? []);
+    const price = rangeText(state.prices?.[id] ?? []);
     return (storeLabel(stores.get(id)) || id) + (price && `（${price}）`);
   };
   const isRetry = action === 'v2_pending_retry';

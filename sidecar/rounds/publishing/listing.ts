@@ -157,3 +157,16 @@ export function offersOf(
     ...storeOffer(sku, form, store),
   }));
 }
+
+/** The lowest and the highest price in each store. All links of a round have the same ones. */
+export function pricesOf(
+  { store_record_ids }: Pick<StoredRound, 'store_record_ids'>,
+  form: DraftForm = {},
+): Record<string, number[]> {
+  const { skus = [] } = form;
+  const pricesIn = (store: string) => {
+    const prices = skus.flatMap(sku => storeOffer(sku, form, store).price ?? []);
+    return prices.length > 0 ? [Math.min(...prices), Math.max(...prices)] : [];
+  };
+  return Object.fromEntries(store_record_ids.map(store => [store, pricesIn(store)]));
+}

@@ -1,13 +1,11 @@
-import { type DraftForm, storeOffer } from '../../../contract/drafts.ts';
 import type { OfTask, RoundContent } from '../../../contract/rounds/actions.ts';
 import type { PendingTask, RoundPhase } from '../../../contract/rounds/publishing.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import type { Records } from '../../database.ts';
 import { refuse, revisionConflict } from '../../refusal.ts';
 import type { Sidecar } from '../../sidecar.ts';
-import type { LinkListing } from '../../tasks/link-listings.ts';
 import { findTask } from '../../tasks/task-records.ts';
-import { linksOf, readRound, type StoredRound } from '../records.ts';
+import { linksOf, readRound } from '../records.ts';
 import { listingsOf } from './listing.ts';
 import {
   executionsOfStart,
@@ -111,15 +109,10 @@ const PHASES: Record<Exclude<RoundTask['state'], 'started'>, RoundPhase> = {
 function pendingTask(task: RoundTask, records: Records): PendingTask {
   const { task_id, state, revision, store_record_ids, participating_link_ids, mode, scheduled_at } = task;
   const executions = executionsOfStart(records, task);
-  const round = readRound(records, task.plan_id);
-  const listings = round ? chosenListings(round, task, records) : [];
   return {
     ...{ task_id, plan_id: task.plan_id, participating_link_ids, mode, scheduled_at, revision },
-    snapshot_digest: writtenDigest(listings),
+    snapshot_digest: contentDigest(task, records),
     stores: store_record_ids.map(id => storeOf(id, records)),
-    prices: Object.fromEntries(
-      (round?.store_record_ids ?? []).map(id => [id, lowestAndHighest(listings[0]?.[1].form ?? {}, id)]),
-    ),
     state: state === 'started' ? executionPhase(executions) : PHASES[state],
     executions: executions.map(execution => {
       const ofStore = findTask(records, execution.task_key);
@@ -128,19 +121,10 @@ function pendingTask(task: RoundTask, records: Records): PendingTask {
   };
 }
 
-/** What would be published now, with the ids of the links. */
-function chosenListings(
-  round: StoredRound,
-  { participating_link_ids }: RoundTask,
-  records: Records,
-): [string, LinkListing][] {
-  const links = linksOf(records, round);
+/** Of what would be published now. */
+function contentDigest({ plan_id, participating_link_ids }: RoundTask, records: Records): string {
+  const round = readRound(records, plan_id);
+  const links = round ? linksOf(records, round) : [];
   const chosen = links.filter(({ active, link_id }) => active && participating_link_ids.includes(link_id));
-  return [...listingsOf(round, chosen, records)];
-}
-
-/** All links of a round have the same prices. */
-function lowestAndHighest(form: DraftForm, store: string): number[] {
-  const prices = (form.skus ?? []).flatMap(sku => storeOffer(sku, form, store).price ?? []);
-  return prices.length > 0 ? [Math.min(...prices), Math.max(...prices)] : [];
+  return writtenDigest(round ? [...listingsOf(round, chosen, records)] : []);
 }
