@@ -36,6 +36,9 @@ const MADE_OF = /(?:[纯全]|精梳|长绒|水洗|新疆)棉|(?:帆|牛津|无�
 /** A device that the product is for: "适用小米手环9表带" is no bracelet, and an "苹果15手机壳" no fruit. */
 const MADE_FOR = /(?:适用|兼容|适配)\p{Script=Han}{2,5}(?=[\da-z])|苹果(?=\d)/gu;
 
+/** "三只装保鲜盖": how many there are isn't what they are. */
+const QUANTITY = /^[\d一二两三四五六七八九十]+\p{Script=Han}装/u;
+
 const PETS = /宠物|[猫狗犬]/;
 
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
@@ -75,7 +78,7 @@ function kindsIn({ tree }: CategoryBundle): Kind[] {
 
 function bareName(name: string): string {
   const blank = ({ length }: string) => ' '.repeat(length);
-  return comparable(name).replace(MADE_OF, blank).replace(MADE_FOR, blank);
+  return [MADE_OF, MADE_FOR, QUANTITY].reduce((bare, words) => bare.replace(words, blank), comparable(name));
 }
 
 function kindOf(path: string[]): Kind {
