@@ -1,4 +1,6 @@
 import { memo } from 'react';
+import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
+import { rangeText } from '../../../contract/money.ts';
 import type { SkuEntry, TitleEntry, WorkState } from '../../../contract/rounds/state.ts';
 import { ClosedReasonContext, RunButton } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
@@ -82,7 +84,7 @@ function LinkTitle({ linkId }: { linkId: string }) {
       ) : (
         <span className="hint">{TITLE_STATES[status] ?? '等待'}</span>
       )}
-      {current_title && <span className="hint">{`${[...current_title].length}字`}</span>}
+      {current_title && <span className="hint">{lengthText(current_title)}</span>}
       {(current_title || status === 'failed') && (
         <LinkButton
           disabled={isWriting}
@@ -94,6 +96,12 @@ function LinkTitle({ linkId }: { linkId: string }) {
       )}
     </>
   );
+}
+
+/** Whoever learns it only at the start has to make a copy of the round. */
+function lengthText(title: string): string {
+  const { length } = [...title];
+  return length === TITLE_LENGTH ? `${length}字` : `${length}字，上架要刚好 ${TITLE_LENGTH} 字`;
 }
 
 /** A link that is switched off can still be switched on. */
@@ -124,6 +132,8 @@ function SkuTexts({ linkId }: { linkId: string }) {
   const round = useOpenRound();
   const { rows, status: state } = useRound(({ sku }) => sku.links[linkId] as SkuEntry);
   const { status } = state;
+  const prices = useRound(({ prices = {} }) => rangeText(Object.values(prices).flat()));
+  const summary = [rows.length > SHOWN_ROWS && `共 ${rows.length} 个SKU`, prices].filter(Boolean).join(' · ');
   return (
     <div className="round-texts">
       <strong>SKU文案</strong>
@@ -143,7 +153,7 @@ function SkuTexts({ linkId }: { linkId: string }) {
         {rows.slice(0, SHOWN_ROWS).map(({ before1, before2, value1, value2 }, index) => (
           <ChangedText key={index} before={[before1, before2]} now={[value1, value2]} />
         ))}
-        {rows.length > SHOWN_ROWS && <span className="hint">{`共 ${rows.length} 个SKU`}</span>}
+        {summary && <span className="hint">{summary}</span>}
       </div>
     </div>
   );

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { localDay } from '../../../contract/days.ts';
 import type { MultiLinkStart, RoundPhase } from '../../../contract/rounds/publishing.ts';
 import { byTask, taskItemStatus } from '../../../contract/task-phases.ts';
 import { type ListingTaskRow, MARKED_CANCELLED, MARKED_DONE, taskKey } from '../../../contract/tasks.ts';
@@ -283,6 +284,7 @@ test('a mark of the product is about its links until one is tried again, and its
   const settled = (await invoke('tasks.status')).map(({ manual_state }) => manual_state?.status);
   assert.deepEqual(settled, Array(3).fill(MARKED_CANCELLED));
 
+  await invoke('tasks.dismiss', { record_ids: [parent_record_id] });
   const [first, ...others] = (await row()).links.flatMap(({ executions }) => executions);
   await act('v2_task_retry', first as never);
   await reached('failed');
@@ -303,10 +305,14 @@ test('rounds are started together, also in a store that their product isn’t fo
       row.store_record_id,
       row.multi_link?.items?.map(({ display_status }) => display_status),
     ]);
-  const planned = request({ mode: '定时', scheduled_at: NINE });
-  await act('v2_task_start', planned);
+  const scheduled_at = '2027-01-07T09:00:00.000Z';
+  const ofLaterDay = async () =>
+    (await act('v2_task_list', { publish_date: localDay(new Date(scheduled_at)) })).rows.length;
+  await act('v2_task_start', request({ mode: '定时', scheduled_at }));
   assert.deepEqual(await stores(), [['recstore01', Array(3).fill('待上架')]]);
+  assert.equal(await ofLaterDay(), 1);
   await act('v2_task_cancel', (await row()).latest_task as never);
+  assert.equal(await ofLaterDay(), 0);
   assert.deepEqual(await stores(), [['recstore01', undefined]]);
 
   const selections = plans.map(plan => ({ plan_id: plan, link_ids: ['link-1'] }));
@@ -411,4 +417,27 @@ test('a paid image that comes after the start is kept, and changes nothing of wh
   assert.equal(after.images.links['link-1']?.slots[1]?.versions.length, 3);
   assert.deepEqual(after.snapshot, snapshot);
   assert.equal((await act('v2_task_start', start('recstore02'))).start_confirmed, true);
+});
+
+test('a copy publishes what was adopted, while other texts wait for the seller in the first round', async t => {
+  const { act, request, row, plan_id } = await withRounds(t);
+  const link = { plan_id, link_id: 'link-1' };
+  const { job } = await act('v2_sku_shared', { ...link, operation: 'get' });
+  const { form, preparation, revision } = job;
+  const skus = form.skus.map((sku: object) => ({ ...sku, value1: '另一款' }));
+  const result = { kind: 'replace', form: { ...form, skus }, preparation };
+  const shown = { revision, preparation_revision: revision };
+  await act('v2_sku_shared', {
+    ...{ ...link, ...shown, operation: 'shared_commit', _trusted_shared_result: result },
+  } as never);
+  assert.match((await row()).content_blocker, /有修改还没有采用/);
+
+  const copy = await act('v2_clone_editable', { source_plan_id: plan_id, request_key: 'copy' });
+  const selections = [{ plan_id: copy.plan_id, link_ids: ['link-1'] }];
+  assert.equal((await act('v2_task_start', request({ selections }))).start_confirmed, true);
+  const { snapshot } = (await act('v2_state', { plan_id: copy.plan_id })).state;
+  assert.deepEqual(
+    snapshot.links[0].sku_rows.map(({ value1 }: { value1: string }) => value1),
+    form.skus.map(({ value1 }: { value1: string }) => value1),
+  );
 });
