@@ -180,7 +180,10 @@ test('a planned start begins once at its time, unless something speaks against i
     { at: '09:09:59', state: 'waiting', published: 2 },
     { at: '09:10:01', state: 'missed', published: 0, blocker: /没有打开/ },
     { since: mark(MARKED_DONE, ['recstore01']), at: '09:00:00', state: 'waiting', published: 1 },
-    { since: mark(MARKED_CANCELLED, STORES), at: '09:00:00', state: 'waiting', published: 0 },
+    {
+      since: mark(MARKED_CANCELLED, STORES),
+      ...{ at: '09:00:00', state: 'waiting', published: 0, blocker: /已标记为/ },
+    },
     {
       since: ({ invoke, parent_record_id }) =>
         invoke('tasks.run', {

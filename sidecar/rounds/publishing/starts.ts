@@ -168,7 +168,8 @@ function startPlanned(task: RoundTask, sidecar: Sidecar): void {
       : 'open',
   );
   const { duplicate_pending, reasons } = unapprovedDuplicates(open, task.approval, records);
-  if (open.length === 0) withdraw(task, 'cancelled', '', records);
+  if (open.length === 0)
+    withdraw(task, 'cancelled', '到点没有启动，商品在这些店铺已标记为已完成或已取消', records);
   else if (duplicate_pending)
     withdraw(task, 'refused', `到点没有启动，再次上架会产生重复商品：\n${reasons}`, records);
   else {

@@ -109,7 +109,8 @@ function latestStart(starts: RoundTask[], published: Published[]): RoundTask | u
   );
   return (
     starts.findLast(({ task_id }) => live.has(task_id)) ??
-    starts.findLast(({ state }) => state !== 'open' && state !== 'cancelled')
+    // One that the seller has cancelled themselves needs no reason.
+    starts.findLast(({ state, reason }) => state !== 'open' && (state !== 'cancelled' || reason))
   );
 }
 
