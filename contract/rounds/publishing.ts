@@ -136,6 +136,8 @@ export interface PendingTask {
   /** Counts its changes. */
   revision: number;
   state: RoundPhase;
+  /** Why it can't be started as it is; empty when it can be. Only `v2_pending_state` tells. */
+  blocker?: string;
   executions: (MultiLinkExecution & { link_id: string })[];
 }
 

@@ -132,11 +132,15 @@ test('nothing is started without consent, from old data, in the past, or when so
   assert.deepEqual([left.state, left.executions], ['cancelled', []]);
 
   seller.answer = async () => true;
-  const started = await ask('v2_pending_start', await create());
+  const tasks = [await create(), await create({ participating_link_ids: ['link-2'] })] as const;
+  const started = await ask('v2_pending_start', tasks[0]);
   assert.partialDeepStrictEqual(started, { asked: [{ scheduled_at: null }], task: { state: 'running' } });
-  questions.length = 0;
-  const again = send('v2_pending_start', { task_id: started.task.task_id });
-  await assert.rejects(again, { status: 409, message: /已经启动/ });
+  // Nothing would come of the seller's yes.
+  for (const { task_id } of tasks)
+    await assert.rejects(send('v2_pending_start', { task_id }), {
+      status: 409,
+      message: /已经启动|正在上架/,
+    });
   assert.deepEqual(questions, []);
 });
 

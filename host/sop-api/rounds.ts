@@ -79,6 +79,7 @@ export function createRoundAccess(service: Service): (body: Payload) => Promise<
     if (!needsConfirmation(action, body, shown)) return send(body);
     if (body.revision !== undefined && body.revision !== shown.revision)
       throw refuse('待发布任务版本已变化，请重新读取');
+    if (action === 'v2_pending_start' && shown.blocker) throw refuse(shown.blocker);
 
     const question = await describe(service, action, body, shown);
     if (!(await service.confirm(question))) throw refuse('未获得本次待发布动作授权', 403);
@@ -119,9 +120,6 @@ async function describe(
     return (storeLabel(stores.get(id)) || id) + (price && `（${price}）`);
   };
   const isRetry = action === 'v2_pending_retry';
-  // A client whose answer was lost may ask again.
-  if (!isRetry && (task.executions.length > 0 || task.state === 'cancelled'))
-    throw refuse('这个待发布任务已经启动或取消，请重新读取');
   const changes = action === 'v2_pending_update' ? body : {};
   const placed = isRetry ? failedLinks(task, body) : chosenLinks(task, changes);
   const { mode, scheduled_at } = { ...task, ...changes };

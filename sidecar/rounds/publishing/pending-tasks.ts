@@ -1,6 +1,7 @@
 import type { OfTask, RoundContent } from '../../../contract/rounds/actions.ts';
 import type { PendingTask, RoundPhase } from '../../../contract/rounds/publishing.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
+import { Refusal } from '../../../platform/refusal.ts';
 import type { Records } from '../../database.ts';
 import { refuse, revisionConflict } from '../../refusal.ts';
 import type { Sidecar } from '../../sidecar.ts';
@@ -34,8 +35,23 @@ export function listPending(_: object, { records }: Sidecar): PendingTask[] {
   return readRoundTasks(records).map(task => pendingTask(task, records));
 }
 
-export function readPending(request: OfTask, { records }: Sidecar): PendingTask {
-  return pendingTask(findRoundTask(records, request), records);
+export function readPending(request: OfTask, sidecar: Sidecar): PendingTask {
+  const task = findRoundTask(sidecar.records, request);
+  return { ...pendingTask(task, sidecar.records), blocker: blockerOf(task, sidecar) };
+}
+
+/** Finds out before the seller is asked. Nothing would come of their yes otherwise. */
+function blockerOf(task: RoundTask, sidecar: Sidecar): string {
+  // Its own plan is no obstacle.
+  if (task.state === 'planned') return '';
+  try {
+    requireUnstarted(task);
+    requireNew(select(task, sidecar).tasks, task.approval, sidecar.records);
+    return '';
+  } catch (error) {
+    if (error instanceof Refusal) return error.message;
+    throw error;
+  }
 }
 
 export function clonePending(request: OfTask, sidecar: Sidecar): PendingTask {
@@ -87,9 +103,13 @@ function start(links: SelectedLinks, task: RoundTask, sidecar: Sidecar): RoundTa
 /** Refuses one that has begun. One that is planned can be planned anew. */
 function reopen(request: OfTask & { revision: number }, records: Records): RoundTask {
   const task = findRevision(request, records);
-  if (task.state === 'started' || task.state === 'cancelled')
-    throw refuse('这个待发布任务已经启动或取消，不能再修改', 'started');
+  requireUnstarted(task);
   return task.state === 'planned' ? withdraw(task, 'open', '', records) : { ...task, state: 'open' };
+}
+
+function requireUnstarted({ state }: RoundTask): void {
+  if (state === 'started' || state === 'cancelled')
+    throw refuse('这个待发布任务已经启动或取消，不能再修改', 'started');
 }
 
 function findRevision(request: OfTask & { revision: number }, records: Records): RoundTask {
