@@ -294,6 +294,21 @@ test('the result of a run that the seller has closed stays closed until the next
   assert.equal((await openTable()).state().closedRuns.mug, last_run.at);
 });
 
+test('each interruption is told, also when the seller has closed the notice of the last one', async () => {
+  const cleanup_summary = { count: 1, entries: [] };
+  const interrupted = () => ({ rows, cleanup_summary });
+  answers.v2_task_list = [interrupted, interrupted];
+  const table = await openTable();
+  const late = table.read();
+  table.closeCleanup();
+  await late;
+  assert.equal(table.state().cleanup, null);
+  await table.read();
+  answers.v2_task_list = [interrupted];
+  await table.read();
+  assert.deepEqual(table.state().cleanup, cleanup_summary);
+});
+
 test('a round that was finished since the last read is ticked for the seller who wants to publish it', async () => {
   rows = [row('mug'), row('box', { state: 'generating', startable: false })];
   const table = await openTable();

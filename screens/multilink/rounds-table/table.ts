@@ -91,7 +91,6 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   let next = '';
   /** The next read may put the rounds into another order. */
   let ordersAnew = false;
-  let isCleanupClosed = false;
 
   async function read(): Promise<void> {
     const isNewest = reads.begin();
@@ -103,7 +102,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       );
       if (!isNewest()) return;
       takeOver(rows);
-      change({ cleanup: isCleanupClosed ? null : keepEqual(state().cleanup, cleanup_summary) });
+      change({ cleanup: keepEqual(state().cleanup, cleanup_summary) });
     } catch (failure) {
       if (isNewest()) change({ readFailure: userErrorText(failure) });
     }
@@ -213,9 +212,10 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       change({ closedRuns: closeRun(planId, at) });
     },
 
-    /** When that isn't stored, the notice comes once more after the next start. Nothing is lost. */
+    /** When that isn't stored, the notice comes once more. Nothing is lost. */
     closeCleanup() {
-      isCleanupClosed = true;
+      // Their answers still have the notice.
+      reads.dropOpen();
       change({ cleanup: null });
       sendAction('v2_cleanup_ack', {}, SAVE_LIMIT).catch(() => {});
     },

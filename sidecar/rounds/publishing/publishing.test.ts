@@ -14,7 +14,7 @@ import { DAY, LINKS, MORNING, NINE, STORES, withRounds } from './test-rounds-to-
 test('each link gets into each store once, whatever the stores do and whenever the sidecar ends', async t => {
   const rounds = await withRounds(t, { on_submission: 'refuse' });
   const { act, row, request, reached, states, published, setStore, invoke, script } = rounds;
-  script({ step_ms: 20 });
+  script({ step_ms: 0 });
   const first = request();
   const replies = await Promise.all([act('v2_task_start', first), act('v2_task_start', first)]);
   assert.deepEqual(
@@ -22,13 +22,20 @@ test('each link gets into each store once, whatever the stores do and whenever t
     [true, true],
   );
   const isOnItsWay = async () => (await row()).links[2]?.executions[0]?.state === 'running';
-  while (!(await isOnItsWay()));
+  while (!(await isOnItsWay())) await invoke('tasks.status');
   await rounds.kill();
   assert.deepEqual(await states(), [
     ['success', 'failed', 'failed'],
     ['success', 'failed', 'failed'],
     ['failed', 'failed', 'failed'],
   ]);
+  const cleanup = async () => (await act('v2_task_list', { publish_date: DAY })).cleanup_summary;
+  assert.partialDeepStrictEqual(await cleanup(), {
+    count: 7,
+    entries: [{ label: 'SP-0001的链接 3在“暖屿家居旗舰店”', old_state: 'running', new_state: 'failed' }],
+  });
+  await act('v2_cleanup_ack', {});
+  assert.equal(await cleanup(), undefined);
   assert.equal((await act('v2_task_start', first)).start_confirmed, true);
   assert.equal((await row()).state, 'failed');
 
