@@ -2,9 +2,8 @@ import type { CleanupSummary } from '../../../contract/rounds/publishing.ts';
 import type { Records } from '../../database.ts';
 import { readBatches } from '../../tasks/batches.ts';
 import { namesOf } from '../../tasks/duplicates.ts';
-import { isSubmitted } from '../../tasks/executions.ts';
+import { isSubmitted, PHASES } from '../../tasks/executions.ts';
 import { findTask } from '../../tasks/task-records.ts';
-import { PHASES } from './table.ts';
 
 /** What has become of links that were on their way when the program ended. Undefined when the seller has read it. */
 export function cleanupOf(records: Records): CleanupSummary | undefined {

@@ -98,7 +98,7 @@ function findRevision(request: OfTask & { revision: number }, records: Records):
   return task;
 }
 
-const PHASES: Record<Exclude<RoundTask['state'], 'started'>, RoundPhase> = {
+const UNSTARTED_PHASES: Record<Exclude<RoundTask['state'], 'started'>, RoundPhase> = {
   open: 'waiting',
   planned: 'planned',
   cancelled: 'cancelled',
@@ -113,7 +113,7 @@ function pendingTask(task: RoundTask, records: Records): PendingTask {
     ...{ task_id, plan_id: task.plan_id, participating_link_ids, mode, scheduled_at, revision },
     snapshot_digest: contentDigest(task, records),
     stores: store_record_ids.map(id => storeOf(id, records)),
-    state: state === 'started' ? executionPhase(executions) : PHASES[state],
+    state: state === 'started' ? executionPhase(executions) : UNSTARTED_PHASES[state],
     executions: executions.map(execution => {
       const ofStore = findTask(records, execution.task_key);
       return { ...executionRow({ task: ofStore, execution, task_id }), link_id: ofStore.link?.link_id ?? '' };

@@ -11,21 +11,11 @@ import type { Records } from '../../database.ts';
 import { listedDrafts } from '../../drafts/records.ts';
 import { readStores } from '../../stores.ts';
 import { type Batch, readBatches } from '../../tasks/batches.ts';
-import { type Execution, hasEnded, isSubmitted, readExecutions } from '../../tasks/executions.ts';
+import { type Execution, hasEnded, isSubmitted, PHASES, readExecutions } from '../../tasks/executions.ts';
 import { readTasks, type Task } from '../../tasks/task-records.ts';
 import { readRounds, type StoredRound, summariesOf } from '../records.ts';
 import { type RoundTask, readRoundTasks } from './round-tasks.ts';
 import { contentBlocker } from './selected-links.ts';
-
-export const PHASES: Record<Execution['state'], RoundPhase> = {
-  等待: 'waiting',
-  运行中: 'running',
-  已暂停: 'paused',
-  已完成: 'success',
-  失败: 'failed',
-  待确认: 'uncertain',
-  已取消: 'cancelled',
-};
 
 /** Only a round in one of these can be started. */
 const STARTABLE: readonly RoundPhase[] = ['waiting', 'failed', 'cancelled', 'missed', 'pending'];
@@ -114,14 +104,9 @@ function rowOf(
   records: Records,
 ): MultiLinkTaskRow {
   const { plan_id, parent_record_id: record_id, source, created_at, frozen } = round;
-  const summaries = Object.entries(summariesOf(records, round));
+  const summaries = summariesOf(records, round);
   const content_blocker = contentBlocker(round, records);
-  const state = phaseOf(
-    round,
-    latest,
-    published,
-    summaries.map(([, summary]) => summary),
-  );
+  const state = phaseOf(round, latest, published, Object.values(summaries));
   const ofLatest = published.filter(({ task_id }) => task_id === latest?.task_id);
   const live = ofLatest.filter(({ execution }) => !hasEnded(execution));
   const isPlanned = latest?.state === 'planned';
@@ -147,7 +132,7 @@ function rowOf(
       : null,
     last_run: ended && live.length === 0 ? { at: ended.finished_at, result: resultsOf(ofLatest) } : null,
     stores: round.store_record_ids.map(id => storeOf(id, records)),
-    links: summaries.map(([link_id, { display_index, active, title, blocker }]) => {
+    links: Object.entries(summaries).map(([link_id, { display_index, active, title, blocker }]) => {
       const missing = frozen ? '' : blocker;
       return {
         ...{ link_id, display_index, active, title, content_blocker: missing },
