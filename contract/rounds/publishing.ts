@@ -89,12 +89,16 @@ export interface CleanupSummary {
 
 export type StartMode = '立即' | '定时';
 
-export interface MultiLinkStart {
-  selections: { plan_id: string; link_ids: string[] }[];
+/** Where links are published, and when. */
+interface StartPlan {
   store_record_ids: string[];
   mode: StartMode;
   /** An ISO time, for a planned start. */
   scheduled_at: string | null;
+}
+
+export interface MultiLinkStart extends StartPlan {
+  selections: { plan_id: string; link_ids: string[] }[];
   /** The same id never starts anything twice. */
   start_request_id: string;
   restart_confirmed: boolean;
@@ -124,24 +128,18 @@ export interface MultiLinkSettlement {
 }
 
 /** A start as local programs see it. They can also leave it for later, without a time. */
-export interface PendingTask {
+export interface PendingTask extends Omit<PendingTaskContent, 'store_record_ids'> {
   task_id: string;
   plan_id: string;
   /** Of everything that it publishes. */
   snapshot_digest: string;
-  participating_link_ids: string[];
   stores: RoundStore[];
-  mode: StartMode;
-  scheduled_at: string | null;
   /** Counts its changes. */
   revision: number;
   state: RoundPhase;
   executions: (MultiLinkExecution & { link_id: string })[];
 }
 
-export interface PendingTaskContent {
+export interface PendingTaskContent extends StartPlan {
   participating_link_ids: string[];
-  store_record_ids: string[];
-  mode: StartMode;
-  scheduled_at: string | null;
 }
