@@ -2,8 +2,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { capture as captureSkus } from '../../workbench/sources/multi-link-sku-input.ts';
-import { capture as captureTitle } from '../../workbench/sources/multi-link-title-input.ts';
+import { captureInputs } from '../../workbench/sources/multi-link-freeze-source.ts';
 import { approveListing } from './approval.ts';
 import { commitListing } from './create-product-record.ts';
 import { failWith, type Save } from './jobs.ts';
@@ -64,10 +63,7 @@ export async function bindInTurn(
  * Fails when a prepared product couldn't lend its facts to a round. Once it has its record, nobody can change what is missing.
  */
 export function requireLendable({ preparation }: Service, job: ListingJob, draft: Draft): void {
-  if (!job.preparation) return;
-  const confirmed = { ...job, preparation: preparation.confirmed(job, draft) };
-  captureTitle(confirmed, draft);
-  captureSkus(confirmed, draft);
+  if (job.preparation) captureInputs({ ...job, preparation: preparation.confirmed(job, draft) }, draft);
 }
 
 function answer({ id, record_id, state, stage }: ListingJob): BindAnswer {
