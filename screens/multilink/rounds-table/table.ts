@@ -139,8 +139,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
 
   /** Links that the seller doesn't want stay left out: nobody would see that a new tick has taken them in again. */
   function tick(planId: string, isTicked: boolean): void {
-    const others = state().ticked.filter(id => id !== planId);
-    change({ ticked: isTicked ? [...others, planId] : others });
+    change({ ticked: withEntry(state().ticked, planId, isTicked) });
   }
 
   /** What was started is neither ticked nor left out any more. */
@@ -198,13 +197,11 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
 
     chooseLink(planId, linkId, isChosen) {
       const { leftOut } = state();
-      const others = (leftOut[planId] ?? []).filter(id => id !== linkId);
-      change({ leftOut: { ...leftOut, [planId]: isChosen ? others : [...others, linkId] } });
+      change({ leftOut: { ...leftOut, [planId]: withEntry(leftOut[planId] ?? [], linkId, !isChosen) } });
     },
 
     unfold(planId, isUnfolded) {
-      const others = state().unfolded.filter(id => id !== planId);
-      change({ unfolded: isUnfolded ? [...others, planId] : others });
+      change({ unfolded: withEntry(state().unfolded, planId, isUnfolded) });
     },
 
     closeLastRun(planId) {
@@ -263,6 +260,12 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       return failure;
     },
   };
+}
+
+/** The same ids with this one at the end, or without it. */
+function withEntry(ids: readonly string[], entry: string, isIn: boolean): string[] {
+  const others = ids.filter(id => id !== entry);
+  return isIn ? [...others, entry] : others;
 }
 
 function isBusy({ rounds }: RoundsTableState): boolean {
