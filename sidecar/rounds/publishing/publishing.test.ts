@@ -83,7 +83,7 @@ test('each link gets into each store once, whatever the stores do and whenever t
 
 test('what can’t be published as it is starts nothing, and says what is wrong', async t => {
   const rounds = await withRounds(t, { rounds: 2, title: link => `第${link}款杯子`.padEnd(30, '好') });
-  const { act, request, plans, plan_id, root, row, setStore, invoke } = rounds;
+  const { act, request, plans, plan_id, root, row, setStore, invoke, script } = rounds;
   const [selection] = request().selections;
   const both = plans.map(plan => ({ plan_id: plan, link_ids: LINKS }));
   const cases: [change: Partial<MultiLinkStart>, message: string | RegExp][] = [
@@ -101,6 +101,14 @@ test('what can’t be published as it is starts nothing, and says what is wrong'
   ];
   for (const [change, message] of cases)
     await assert.rejects(act('v2_task_start', request(change)), { message });
+
+  // The new title would come after the round was frozen.
+  script({ model_ms: 1000 });
+  const other = { plan_id: String(plans[1]), link_id: 'link-1' };
+  await act('v2_title', { ...other, operation: 'regenerate' });
+  await assert.rejects(act('v2_task_start', request({ selections: [{ ...other, link_ids: LINKS }] })), {
+    message: 'SP-0001还不能启动：链接 1 标题还在重写',
+  });
 
   setStore('recstore02', { fields: { 店铺后台名称: '小满厨房生活馆', 是否启用: '否' } });
   await invoke('stores.sync');
