@@ -7,15 +7,15 @@ import type { Sidecar } from '../../sidecar.ts';
 import { findTask } from '../../tasks/task-records.ts';
 import { linksOf, readRound } from '../records.ts';
 import { listingsOf } from './listing.ts';
+import { type SelectedLinks, selectLinks } from './selected-links.ts';
 import {
   executionsOfStart,
-  findRoundTask,
-  type RoundTask,
-  readRoundTasks,
+  findStart,
+  type RoundStart,
+  readStarts,
   type StartContent,
-  saveRoundTask,
-} from './round-tasks.ts';
-import { type SelectedLinks, selectLinks } from './selected-links.ts';
+  saveStart,
+} from './start-records.ts';
 import { requireNew, retry } from './started-links.ts';
 import { launch, requireOpen, withdraw } from './starts.ts';
 import { executionPhase, executionRow, storeOf } from './table.ts';
@@ -27,19 +27,19 @@ import { executionPhase, executionRow, storeOf } from './table.ts';
 
 export function createPending(request: StartContent, sidecar: Sidecar): PendingTask {
   const { content } = select(request, sidecar);
-  return pendingTask(saveRoundTask(sidecar.records, { ...content, state: 'open' }), sidecar.records);
+  return pendingTask(saveStart(sidecar.records, { ...content, state: 'open' }), sidecar.records);
 }
 
 export function listPending(_: object, { records }: Sidecar): PendingTask[] {
-  return readRoundTasks(records).map(task => pendingTask(task, records));
+  return readStarts(records).map(task => pendingTask(task, records));
 }
 
 export function readPending(request: OfTask, { records }: Sidecar): PendingTask {
-  return pendingTask(findRoundTask(records, request), records);
+  return pendingTask(findStart(records, request), records);
 }
 
 export function clonePending(request: OfTask, sidecar: Sidecar): PendingTask {
-  return createPending(findRoundTask(sidecar.records, request), sidecar);
+  return createPending(findStart(sidecar.records, request), sidecar);
 }
 
 /** With a time, it begins by itself then. Without one, it waits for `v2_pending_start`. */
@@ -50,7 +50,7 @@ export function updatePending(request: RoundContent<'v2_pending_update'>, sideca
   const changed =
     links.content.mode === '定时'
       ? start(links, task, sidecar)
-      : saveRoundTask(records, { ...task, ...links.content });
+      : saveStart(records, { ...task, ...links.content });
   return pendingTask(changed, records);
 }
 
@@ -79,26 +79,26 @@ function select(request: object, sidecar: Sidecar): SelectedLinks {
   return links;
 }
 
-function start(links: SelectedLinks, task: RoundTask, sidecar: Sidecar): RoundTask {
+function start(links: SelectedLinks, task: RoundStart, sidecar: Sidecar): RoundStart {
   requireNew(links.tasks, task.approval, sidecar.records);
   return launch(links, task, sidecar);
 }
 
 /** Refuses one that has begun. One that is planned can be planned anew. */
-function reopen(request: OfTask & { revision: number }, records: Records): RoundTask {
+function reopen(request: OfTask & { revision: number }, records: Records): RoundStart {
   const task = findRevision(request, records);
   if (task.state === 'started' || task.state === 'cancelled')
     throw refuse('这个待发布任务已经启动或取消，不能再修改', 'started');
   return task.state === 'planned' ? withdraw(task, 'open', '', records) : { ...task, state: 'open' };
 }
 
-function findRevision(request: OfTask & { revision: number }, records: Records): RoundTask {
-  const task = findRoundTask(records, request);
+function findRevision(request: OfTask & { revision: number }, records: Records): RoundStart {
+  const task = findStart(records, request);
   if (request.revision !== task.revision) throw revisionConflict();
   return task;
 }
 
-const UNSTARTED_PHASES: Record<Exclude<RoundTask['state'], 'started'>, RoundPhase> = {
+const UNSTARTED_PHASES: Record<Exclude<RoundStart['state'], 'started'>, RoundPhase> = {
   open: 'waiting',
   planned: 'planned',
   cancelled: 'cancelled',
@@ -106,7 +106,7 @@ const UNSTARTED_PHASES: Record<Exclude<RoundTask['state'], 'started'>, RoundPhas
   refused: 'pending',
 };
 
-function pendingTask(task: RoundTask, records: Records): PendingTask {
+function pendingTask(task: RoundStart, records: Records): PendingTask {
   const { task_id, state, revision, store_record_ids, participating_link_ids, mode, scheduled_at } = task;
   const executions = executionsOfStart(records, task);
   return {
@@ -122,7 +122,7 @@ function pendingTask(task: RoundTask, records: Records): PendingTask {
 }
 
 /** Of what would be published now. */
-function contentDigest({ plan_id, participating_link_ids }: RoundTask, records: Records): string {
+function contentDigest({ plan_id, participating_link_ids }: RoundStart, records: Records): string {
   const round = readRound(records, plan_id);
   const links = round ? linksOf(records, round) : [];
   const chosen = links.filter(({ active, link_id }) => active && participating_link_ids.includes(link_id));

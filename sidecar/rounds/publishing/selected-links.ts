@@ -15,7 +15,7 @@ import { type LinkListing, missingImages } from '../../tasks/link-listings.ts';
 import { findTaskOfProduct, linkTask, productOf, type Task } from '../../tasks/task-records.ts';
 import { findRound, linksOf, type StoredLink, type StoredRound, summariesOf } from '../records.ts';
 import { listingsOf } from './listing.ts';
-import type { StartContent } from './round-tasks.ts';
+import type { StartContent } from './start-records.ts';
 
 /** Links of a round that can be published. */
 export interface SelectedLinks {

@@ -15,8 +15,8 @@ import { type Batch, readBatches } from '../../tasks/batches.ts';
 import { type Execution, hasEnded, isSubmitted, PHASES, readExecutions } from '../../tasks/executions.ts';
 import { readTasks, type Task } from '../../tasks/task-records.ts';
 import { readRounds, type StoredRound, summariesOf } from '../records.ts';
-import { type RoundTask, readRoundTasks } from './round-tasks.ts';
 import { contentBlocker } from './selected-links.ts';
+import { type RoundStart, readStarts } from './start-records.ts';
 
 /** Only a round in one of these can be started. */
 const STARTABLE: readonly RoundPhase[] = ['waiting', 'failed', 'cancelled', 'missed', 'pending'];
@@ -43,15 +43,7 @@ let last: { from: unknown[]; rows: MultiLinkTaskRow[] } | undefined;
 /** The rounds of the products that are to be published on a day, and those that were planned for it. Newest last. */
 export function listRounds(request: { publish_date: string }, records: Records): MultiLinkTaskRow[] {
   const day = requiredText(request, 'publish_date');
-  const lists = [
-    readRounds,
-    readRoundTasks,
-    readTasks,
-    readExecutions,
-    readBatches,
-    readStores,
-    listedDrafts,
-  ];
+  const lists = [readRounds, readStarts, readTasks, readExecutions, readBatches, readStores, listedDrafts];
   const from = [day, ...lists.map(read => read(records))];
   if (!last || from.some((list, index) => list !== last?.from[index]))
     last = { from, rows: rowsOfDay(day, records) };
@@ -66,7 +58,7 @@ function rowsOfDay(day: string, records: Records): MultiLinkTaskRow[] {
   );
   // All at once: thousands of single reads would make every poll slow.
   const tasks = Map.groupBy(readTasks(records), ({ link }) => link?.plan_id);
-  const starts = Map.groupBy(readRoundTasks(records), ({ plan_id }) => plan_id);
+  const starts = Map.groupBy(readStarts(records), ({ plan_id }) => plan_id);
   // What was started stays, also when somebody has deleted the product's own listing.
   const rounds = readRounds(records).filter(
     ({ plan_id, parent_record_id }) =>
@@ -89,13 +81,13 @@ function rowsOfDay(day: string, records: Records): MultiLinkTaskRow[] {
 }
 
 /** On that day, the seller looks what has become of it. */
-function isPlannedFor(day: string, { state, scheduled_at }: RoundTask): boolean {
+function isPlannedFor(day: string, { state, scheduled_at }: RoundStart): boolean {
   const isOff = state === 'open' || state === 'cancelled';
   return !isOff && scheduled_at !== null && localDay(new Date(scheduled_at)) === day;
 }
 
 /** The start that can be paused or cancelled: one that is under way, or else the last one. */
-function latestStart(starts: RoundTask[], published: Published[]): RoundTask | undefined {
+function latestStart(starts: RoundStart[], published: Published[]): RoundStart | undefined {
   const live = new Set(
     published.filter(({ execution }) => !hasEnded(execution)).map(({ task_id }) => task_id),
   );
@@ -107,7 +99,7 @@ function latestStart(starts: RoundTask[], published: Published[]): RoundTask | u
 
 function rowOf(
   round: StoredRound,
-  latest: RoundTask | undefined,
+  latest: RoundStart | undefined,
   published: Published[],
   batches: ReadonlyMap<string, Batch>,
   records: Records,
@@ -183,7 +175,7 @@ export function storeOf(store_record_id: string, records: Records): RoundStore {
 
 function phaseOf(
   { store_record_ids }: StoredRound,
-  latest: RoundTask | undefined,
+  latest: RoundStart | undefined,
   published: Published[],
   links: { active: boolean; generating: boolean }[],
 ): RoundPhase {
