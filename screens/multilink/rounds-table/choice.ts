@@ -33,7 +33,7 @@ export function findUnclear(
 }
 
 /** What a start would publish: only links that their stores don't have yet. */
-export interface Planned extends Pick<MultiLinkStart, 'selections' | 'store_record_ids'> {
+export interface ChosenStart extends Pick<MultiLinkStart, 'selections' | 'store_record_ids'> {
   /** How many links, and in how many stores altogether. */
   links: number;
   tasks: number;
@@ -41,10 +41,10 @@ export interface Planned extends Pick<MultiLinkStart, 'selections' | 'store_reco
   obstacle: string;
 }
 
-export function plannedStart(
+export function chosenStart(
   { rounds, ticked, leftOut }: TickedRounds,
   chosenStores: readonly string[],
-): Planned {
+): ChosenStart {
   // The order of the clicks doesn't matter: the same choice is the same start.
   const rows = Object.values(rounds ?? {}).filter(({ plan_id }) => ticked.includes(plan_id));
   const wanted = rows.flatMap(row => chosenLinks(row, leftOut).map(link => ({ row, link })));

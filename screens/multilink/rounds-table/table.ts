@@ -17,7 +17,7 @@ import { tellFailure } from '../../kit/tell-failure.ts';
 import { READ_LIMIT, SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { sendAction } from '../send-action.ts';
-import { findUnclear, plannedStart, type TickedRounds } from './choice.ts';
+import { chosenStart, findUnclear, type TickedRounds } from './choice.ts';
 import { closeRun, readClosedRuns } from './closed-runs.ts';
 import { inOrder } from './standing.ts';
 import { createStarts } from './starts.ts';
@@ -220,7 +220,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
     async start(mode, storeIds) {
       if (state().starting || !isTypingTaken()) return;
       const { startTime } = state();
-      const { obstacle, selections, store_record_ids } = plannedStart(state(), storeIds);
+      const { obstacle, selections, store_record_ids } = chosenStart(state(), storeIds);
       const missing = obstacle || (mode === '定时' && !startTime ? '请先填写定时启动时间' : '');
       if (missing) return void message.warning(missing);
       change({ starting: mode, failure: null });
