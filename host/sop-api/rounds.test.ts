@@ -13,7 +13,6 @@ import { openService } from './test-service.ts';
 
 const STORES = ['recstore01', 'recstore02'];
 const LINKS = ['link-1', 'link-2'];
-const SOON_MS = 2000;
 const LATER = '2099-01-05T12:00:00.000Z';
 
 /** Another program, and a finished round whose second store refuses everything. */
@@ -54,7 +53,7 @@ async function openRound(t: TestContext) {
 }
 
 test('the seller confirms what another program starts now or later, and nothing else', async t => {
-  const { create, read, ask, questions } = await openRound(t);
+  const { create, read, ask, questions, script } = await openRound(t);
   const open = await create();
   const changed = await ask('v2_pending_update', open, { participating_link_ids: ['link-1'] });
   assert.deepEqual(changed.asked, []);
@@ -74,9 +73,10 @@ test('the seller confirms what another program starts now or later, and nothing 
   assert.partialDeepStrictEqual(unplanned.asked, [{ scheduled_at: null, parts }]);
   assert.equal(unplanned.task.state, 'waiting');
 
-  const scheduled_at = new Date(Date.now() + SOON_MS).toISOString();
+  const scheduled_at = new Date(Date.now() + 60_000).toISOString();
   const { task, asked } = await ask('v2_pending_update', unplanned.task, { mode: '定时', scheduled_at });
   assert.partialDeepStrictEqual(asked, [{ scheduled_at, parts }]);
+  script({ now: scheduled_at });
   while (['planned', 'running'].includes((await read(task)).state)) await pause(20);
   const ended = await read(task);
   assert.deepEqual(
