@@ -53,7 +53,7 @@ export interface RoundActions {
   >;
   v2_link_disable: Action<OfLink, Changed>;
   v2_link_restore: Action<OfLink, Changed>;
-  /** The rounds whose products have this day as their publish date. */
+  /** The rounds whose products are to be published on this day, and those that were planned for it. */
   v2_task_list: Action<
     { publish_date: string },
     { rows: MultiLinkTaskRow[]; cleanup_summary?: CleanupSummary }

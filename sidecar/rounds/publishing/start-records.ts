@@ -13,12 +13,15 @@ export type StartContent = OfRound & PendingTaskContent;
 export interface RoundStart extends StartContent {
   task_id: string;
   state:
-    | /** A local program has prepared it. Its round can still be changed. */ 'open'
     | 'planned'
     | 'started'
-    | /** Before it began. */ 'cancelled'
     | 'missed'
-    | /** Something spoke against it when its time came. */ 'refused';
+    /** A local program has prepared it. Its round can still be changed. */
+    | 'open'
+    /** Before it began. */
+    | 'cancelled'
+    /** Something spoke against it when its time came. */
+    | 'refused';
   /** What did. */
   reason: string;
   /** Counts its changes. */
