@@ -136,6 +136,8 @@ export interface PendingTask {
   /** Counts its changes. */
   revision: number;
   state: RoundPhase;
+  /** Why its planned start didn't begin. */
+  blocker: string;
   executions: (MultiLinkExecution & { link_id: string })[];
 }
 
@@ -143,5 +145,20 @@ export interface PendingTaskContent {
   participating_link_ids: string[];
   store_record_ids: string[];
   mode: StartMode;
+  scheduled_at: string | null;
+}
+
+/** What a request of a local program comes to, for the question to the seller. */
+export interface PendingReview {
+  /** Whether it publishes something, now or later, or takes away a time that the seller relies on. */
+  needs_consent: boolean;
+  /** Both of the task as it is now. */
+  revision: number;
+  snapshot_digest: string;
+  /** The title of the product. */
+  product: string;
+  /** Only what the stores don't have yet. All links that go to the same stores stand together. */
+  parts: { store_names: string[]; links: { display_index: number; title: string }[] }[];
+  /** An ISO time. Null for a start at once, and when a change takes the time away. */
   scheduled_at: string | null;
 }

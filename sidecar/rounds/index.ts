@@ -29,6 +29,7 @@ import {
   listPending,
   readPending,
   retryPending,
+  reviewPending,
   startPending,
   updatePending,
 } from './publishing/pending-tasks.ts';
@@ -114,6 +115,7 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_pending_update: updatePending,
   v2_pending_start: startPending,
   v2_pending_retry: retryPending,
+  v2_pending_review: reviewPending,
 
   v2_binding_identity: (content, { records }) => {
     const { prepared } = findRound(records, content).source;

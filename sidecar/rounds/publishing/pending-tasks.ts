@@ -1,11 +1,13 @@
 import type { OfTask, RoundContent } from '../../../contract/rounds/actions.ts';
-import type { PendingTask, RoundPhase } from '../../../contract/rounds/publishing.ts';
+import type { PendingReview, PendingTask, RoundPhase } from '../../../contract/rounds/publishing.ts';
+import { storeLabel } from '../../../contract/stores.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import type { Records } from '../../database.ts';
 import { refuse, revisionConflict } from '../../refusal.ts';
 import type { Sidecar } from '../../sidecar.ts';
-import { findTask } from '../../tasks/task-records.ts';
-import { linksOf, readRound } from '../records.ts';
+import { readStore } from '../../stores.ts';
+import { findTask, type Task } from '../../tasks/task-records.ts';
+import { findRound, linksOf, readRound } from '../records.ts';
 import { listingsOf } from './listing.ts';
 import {
   executionsOfStart,
@@ -16,7 +18,7 @@ import {
   saveRoundTask,
 } from './round-tasks.ts';
 import { type SelectedLinks, selectLinks } from './selected-links.ts';
-import { requireNew, retry } from './started-links.ts';
+import { requireNew, requireRetryable, retry } from './started-links.ts';
 import { launch, requireOpen, withdraw } from './starts.ts';
 import { executionPhase, executionRow, storeOf } from './table.ts';
 
@@ -62,18 +64,59 @@ export function startPending(request: RoundContent<'v2_pending_start'>, sidecar:
 /** Without an execution, all that have failed. */
 export function retryPending(request: RoundContent<'v2_pending_retry'>, sidecar: Sidecar): PendingTask {
   const { records } = sidecar;
-  const { execution_id } = request;
   const task = findRevision(request, records);
+  return pendingTask(retry(task, failedOf(task, request, records), sidecar), records);
+}
+
+export function reviewPending(request: RoundContent<'v2_pending_review'>, sidecar: Sidecar): PendingReview {
+  const { records } = sidecar;
+  const task = findRoundTask(records, request);
+  const { plan_id, revision } = task;
+  const review = (tasks: Task[], scheduled_at: string | null, needs_consent: boolean): PendingReview => ({
+    ...{ needs_consent, revision, scheduled_at, parts: partsOf(tasks, records) },
+    snapshot_digest: contentDigest(task, records),
+    product: findRound(records, task).source.title,
+  });
+  if (request.request === 'v2_pending_retry') {
+    const failed = failedOf(task, request, records);
+    requireRetryable(failed, task, records);
+    return review(failed, null, true);
+  }
+
+  requireUnstarted(task);
+  const isStart = request.request === 'v2_pending_start';
+  const wanted = isStart ? task : { ...task, ...request, plan_id };
+  const { content, tasks } = select(wanted, sidecar, task.task_keys);
+  const isPlanned = content.mode === '定时';
+  if (isStart || isPlanned) requireNew(tasks, task.approval, records);
+  // The seller has agreed to a planned start with all its data. So every change needs a new yes.
+  return review(tasks, content.scheduled_at, isStart || isPlanned || task.mode === '定时');
+}
+
+/** All links that go to the same stores stand together. */
+function partsOf(tasks: Task[], records: Records): PendingReview['parts'] {
+  const links = [...Map.groupBy(tasks, ({ link }) => link?.link_id).values()].map(same => ({
+    link: same[0]?.link,
+    store_names: same.map(
+      ({ store_record_id: id, store }) => storeLabel(readStore(records, id)) || store.platform_name,
+    ),
+  }));
+  return [...Map.groupBy(links, ({ store_names }) => store_names.join()).values()].map(same => ({
+    store_names: same[0]?.store_names ?? [],
+    links: same.map(({ link }) => ({ display_index: link?.display_index ?? 0, title: link?.title ?? '' })),
+  }));
+}
+
+function failedOf(task: RoundTask, { execution_id }: { execution_id?: string }, records: Records): Task[] {
   const failed = executionsOfStart(records, task).filter(
     ({ task_key, state }) => state === '失败' && (execution_id === undefined || execution_id === task_key),
   );
   if (failed.length === 0) throw refuse('没有失败的链接可以重试', 'not_failed');
-  const tasks = failed.map(({ task_key }) => findTask(records, task_key));
-  return pendingTask(retry(task, tasks, sidecar), records);
+  return failed.map(({ task_key }) => findTask(records, task_key));
 }
 
-function select(request: object, sidecar: Sidecar): SelectedLinks {
-  const links = selectLinks(request, sidecar);
+function select(request: object, sidecar: Sidecar, own?: string[]): SelectedLinks {
+  const links = selectLinks(request, sidecar, own);
   if (links.badTitles) throw refuse(links.badTitles, 'invalid_title');
   requireOpen(links.tasks);
   return links;
@@ -87,9 +130,13 @@ function start(links: SelectedLinks, task: RoundTask, sidecar: Sidecar): RoundTa
 /** Refuses one that has begun. One that is planned can be planned anew. */
 function reopen(request: OfTask & { revision: number }, records: Records): RoundTask {
   const task = findRevision(request, records);
-  if (task.state === 'started' || task.state === 'cancelled')
-    throw refuse('这个待发布任务已经启动或取消，不能再修改', 'started');
+  requireUnstarted(task);
   return task.state === 'planned' ? withdraw(task, 'open', '', records) : { ...task, state: 'open' };
+}
+
+function requireUnstarted({ state }: RoundTask): void {
+  if (state === 'started' || state === 'cancelled')
+    throw refuse('这个待发布任务已经启动或取消，不能再修改', 'started');
 }
 
 function findRevision(request: OfTask & { revision: number }, records: Records): RoundTask {
@@ -114,6 +161,7 @@ function pendingTask(task: RoundTask, records: Records): PendingTask {
     snapshot_digest: contentDigest(task, records),
     stores: store_record_ids.map(id => storeOf(id, records)),
     state: state === 'started' ? executionPhase(executions) : PHASES[state],
+    blocker: task.reason,
     executions: executions.map(execution => {
       const ofStore = findTask(records, execution.task_key);
       return { ...executionRow({ task: ofStore, execution, task_id }), link_id: ofStore.link?.link_id ?? '' };
