@@ -17,7 +17,7 @@ const LISTING_TEXTS = {
     agree: '资料及低价已核对，执行上架',
   },
   prepare_bind: {
-    purpose: '确认后只创建商品记录，供绑定商品身份，不会上架。',
+    purpose: '确认后只创建商品记录，用来生成多个链接，不会上架。之后商品资料不能再修改。',
     agree: '资料已核对，创建记录',
   },
   plan_record: {
