@@ -112,7 +112,7 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   freezeSource(id: string): Promise<SourceCapture>;
   previewSkuCopy(id: string, rules: unknown): Promise<SkuRulesPreview>;
   prepareValidationSource(id: string, payload: Payload): Promise<unknown>;
-  validationSourceStatus(id: string, payload: Payload): Promise<unknown>;
+  validationSourceStatus(id: string): Promise<unknown>;
 }
 
 export interface Filling {
