@@ -33,7 +33,7 @@ const LISTING_TEXTS = {
 const PENDING_ACTIONS: Record<PendingActionConfirmation['action'], string> = {
   v2_pending_start: '启动上架',
   v2_pending_retry: '重新上架失败的链接',
-  v2_pending_update: '更改上架计划',
+  v2_pending_update: '定时上架',
 };
 
 /** Asks the seller in windows of the host, so that no page can answer. */

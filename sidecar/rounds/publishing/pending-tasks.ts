@@ -90,7 +90,7 @@ export function reviewPending(request: RoundContent<'v2_pending_review'>, sideca
   const isPlanned = content.mode === '定时';
   if (isStart || isPlanned) requireNew(tasks, task.approval, records);
   // The seller has agreed to a planned start with all its data. So every change needs a new yes.
-  return review(tasks, content.scheduled_at, isStart || isPlanned || task.mode === '定时');
+  return review(tasks, content.scheduled_at, isStart || isPlanned || task.state === 'planned');
 }
 
 /** All links that go to the same stores stand together. */
