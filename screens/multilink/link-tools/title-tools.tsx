@@ -1,5 +1,5 @@
 import { Input } from 'antd';
-import { typedTitle } from '../../../contract/listing-text-limits.ts';
+import { TITLE_LENGTH, typedTitle } from '../../../contract/listing-text-limits.ts';
 import type { TitleEntry } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -63,7 +63,9 @@ export function TitleTools({ linkId }: { linkId: string }) {
           )}
         </div>
         <p className="hint">
-          {hasFailed && status.error ? userErrorText(status.error) : '写好后按回车。采用后才会换成新标题。'}
+          {hasFailed && status.error
+            ? userErrorText(status.error)
+            : `上架的标题要刚好 ${TITLE_LENGTH} 个字。写好后按回车，采用后才会换成新标题。`}
         </p>
       </section>
       {versions.length > 1 && (

@@ -1,4 +1,5 @@
 import { memo } from 'react';
+import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
 import type { SkuEntry, TitleEntry, WorkState } from '../../../contract/rounds/state.ts';
 import { ClosedReasonContext, RunButton } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
@@ -82,7 +83,7 @@ function LinkTitle({ linkId }: { linkId: string }) {
       ) : (
         <span className="hint">{TITLE_STATES[status] ?? '等待'}</span>
       )}
-      {current_title && <span className="hint">{`${[...current_title].length}字`}</span>}
+      {current_title && <span className="hint">{lengthText(current_title)}</span>}
       {(current_title || status === 'failed') && (
         <LinkButton
           disabled={isWriting}
@@ -94,6 +95,12 @@ function LinkTitle({ linkId }: { linkId: string }) {
       )}
     </>
   );
+}
+
+/** Whoever learns it only at the start has to make a copy of the round. */
+function lengthText(title: string): string {
+  const { length } = [...title];
+  return length === TITLE_LENGTH ? `${length}字` : `${length}字，上架要刚好 ${TITLE_LENGTH} 字`;
 }
 
 /** A link that is switched off can still be switched on. */
