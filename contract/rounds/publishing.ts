@@ -152,11 +152,14 @@ export interface PendingTaskContent {
 export interface PendingReview {
   /** Whether it publishes something, now or later, or takes away a time that the seller relies on. */
   needs_consent: boolean;
-  /** Both of the task as it is now. */
+  /** Of the task as it is now. */
   revision: number;
+  /** Of everything that would be published. */
   snapshot_digest: string;
   /** The title of the product. */
   product: string;
+  /** The lowest and the highest one of all SKUs in their stores. */
+  prices: [lowest: number, highest: number];
   /** Only what the stores don't have yet. All links that go to the same stores stand together. */
   parts: { store_names: string[]; links: { display_index: number; title: string }[] }[];
   /** An ISO time. Null for a start at once, and when a change takes the time away. */

@@ -66,7 +66,7 @@ test('the seller confirms what another program starts now or later, and nothing 
       links: [{ display_index: 1, title }],
     },
   ];
-  assert.partialDeepStrictEqual(planned.asked, [{ scheduled_at: LATER, parts }]);
+  assert.partialDeepStrictEqual(planned.asked, [{ scheduled_at: LATER, prices: [39.9, 39.9], parts }]);
   assert.equal(planned.task.state, 'planned');
 
   // The plan is off again. That is asked, too, because the seller relies on it.

@@ -1,3 +1,4 @@
+import { type DraftForm, storeOffer } from '../../../contract/drafts.ts';
 import type { OfTask, RoundContent } from '../../../contract/rounds/actions.ts';
 import type { PendingReview, PendingTask, RoundPhase } from '../../../contract/rounds/publishing.ts';
 import { storeLabel } from '../../../contract/stores.ts';
@@ -6,6 +7,7 @@ import type { Records } from '../../database.ts';
 import { refuse, revisionConflict } from '../../refusal.ts';
 import type { Sidecar } from '../../sidecar.ts';
 import { readStore } from '../../stores.ts';
+import type { LinkListing } from '../../tasks/link-listings.ts';
 import { findTask, type Task } from '../../tasks/task-records.ts';
 import { findRound, linksOf, readRound } from '../records.ts';
 import { listingsOf } from './listing.ts';
@@ -72,15 +74,20 @@ export function reviewPending(request: RoundContent<'v2_pending_review'>, sideca
   const { records } = sidecar;
   const task = findRoundTask(records, request);
   const { plan_id, revision } = task;
-  const review = (tasks: Task[], scheduled_at: string | null, needs_consent: boolean): PendingReview => ({
-    ...{ needs_consent, revision, scheduled_at, parts: partsOf(tasks, records) },
-    snapshot_digest: contentDigest(task, records),
-    product: findRound(records, task).source.title,
-  });
+  const review = (content: StartContent, tasks: Task[], needs_consent: boolean): PendingReview => {
+    const listings = chosenListings(content, records);
+    return {
+      ...{ needs_consent, revision, scheduled_at: content.scheduled_at },
+      snapshot_digest: writtenDigest([...listings]),
+      product: findRound(records, task).source.title,
+      prices: pricesOf(tasks, listings),
+      parts: partsOf(tasks, records),
+    };
+  };
   if (request.request === 'v2_pending_retry') {
     const failed = failedOf(task, request, records);
     requireRetryable(failed, task, records);
-    return review(failed, null, true);
+    return review({ ...task, scheduled_at: null }, failed, true);
   }
 
   requireUnstarted(task);
@@ -90,7 +97,15 @@ export function reviewPending(request: RoundContent<'v2_pending_review'>, sideca
   const isPlanned = content.mode === '定时';
   if (isStart || isPlanned) requireNew(tasks, task.approval, records);
   // The seller has agreed to a planned start with all its data. So every change needs a new yes.
-  return review(tasks, content.scheduled_at, isStart || isPlanned || task.state === 'planned');
+  return review(content, tasks, isStart || isPlanned || task.state === 'planned');
+}
+
+function pricesOf(tasks: Task[], listings: ReadonlyMap<string, LinkListing>): PendingReview['prices'] {
+  const prices = tasks.flatMap(({ link, store_record_id }) => {
+    const form: DraftForm = listings.get(link?.link_id ?? '')?.form ?? {};
+    return (form.skus ?? []).map(sku => storeOffer(sku, form, store_record_id).price ?? 0);
+  });
+  return [Math.min(...prices), Math.max(...prices)];
 }
 
 /** All links that go to the same stores stand together. */
@@ -158,7 +173,7 @@ function pendingTask(task: RoundTask, records: Records): PendingTask {
   const executions = executionsOfStart(records, task);
   return {
     ...{ task_id, plan_id: task.plan_id, participating_link_ids, mode, scheduled_at, revision },
-    snapshot_digest: contentDigest(task, records),
+    snapshot_digest: writtenDigest([...chosenListings(task, records)]),
     stores: store_record_ids.map(id => storeOf(id, records)),
     state: state === 'started' ? executionPhase(executions) : PHASES[state],
     blocker: task.reason,
@@ -169,10 +184,13 @@ function pendingTask(task: RoundTask, records: Records): PendingTask {
   };
 }
 
-/** Of what would be published now. */
-function contentDigest({ plan_id, participating_link_ids }: RoundTask, records: Records): string {
+/** What would be published now. */
+function chosenListings(
+  { plan_id, participating_link_ids }: StartContent,
+  records: Records,
+): ReadonlyMap<string, LinkListing> {
   const round = readRound(records, plan_id);
   const links = round ? linksOf(records, round) : [];
   const chosen = links.filter(({ active, link_id }) => active && participating_link_ids.includes(link_id));
-  return writtenDigest(round ? [...listingsOf(round, chosen, records)] : []);
+  return round ? listingsOf(round, chosen, records) : new Map();
 }
