@@ -150,8 +150,7 @@ export interface ListingConfirmation {
 }
 
 /** Another program wants to start links of a round, or to change when and where they start. */
-export interface PendingActionConfirmation
-  extends Pick<PendingReview, 'product' | 'prices' | 'parts' | 'scheduled_at'> {
+export interface PendingActionConfirmation extends Pick<PendingReview, 'product' | 'parts' | 'scheduled_at'> {
   mode: 'pending-action';
   action: ConfirmedAction;
 }

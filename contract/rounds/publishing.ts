@@ -158,9 +158,10 @@ export interface PendingReview {
   snapshot_digest: string;
   /** The title of the product. */
   product: string;
-  /** The lowest and the highest one of all SKUs in their stores. */
-  prices: [lowest: number, highest: number];
-  /** Only what the stores don't have yet. All links that go to the same stores stand together. */
+  /**
+   * Only what the stores don't have yet. Each store's name has its prices, and all links that go to the same stores stand
+   * together.
+   */
   parts: { store_names: string[]; links: { display_index: number; title: string }[] }[];
   /** An ISO time. Null for a start at once, and when a change takes the time away. */
   scheduled_at: string | null;

@@ -47,6 +47,8 @@ export interface MultiLinkPlanState {
   /** What it publishes. Only of a frozen round. */
   snapshot?: RoundSnapshot;
   links: RoundLink[];
+  /** The lowest and the highest price in each of its stores, by the store's id. Only where the sidecar tells them. */
+  prices?: Record<string, number[]>;
   /** By link, as all that follows. */
   title: { links: Record<string, TitleEntry> };
   images: { links: Record<string, ImageEntry> };

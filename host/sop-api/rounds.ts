@@ -71,11 +71,11 @@ export function createRoundAccess(service: Service): (body: Payload) => Promise<
     const review = async () =>
       (await send({ ...body, action: 'v2_pending_review', request: action })) as PendingReview;
     const shown = await review();
-    const { needs_consent, revision, product, prices, parts, scheduled_at } = shown;
+    const { needs_consent, revision, product, parts, scheduled_at } = shown;
     if (body.revision !== undefined && body.revision !== revision)
       throw refuse('待发布任务版本已变化，请重新读取');
     if (needs_consent) {
-      const question = { mode: 'pending-action', action, product, prices, parts, scheduled_at } as const;
+      const question = { mode: 'pending-action', action, product, parts, scheduled_at } as const;
       if (!(await service.confirm(question))) throw refuse('未获得本次待发布动作授权', 403);
       // More links may have failed meanwhile, and would be tried again, too.
       if (!isDeepStrictEqual(await review(), shown)) throw refuse('待发布任务在确认时发生变化，请重新读取');

@@ -28,7 +28,6 @@ const pending: PendingActionConfirmation = {
   mode: 'pending-action',
   action: 'v2_pending_start',
   product: '浴室地垫',
-  prices: [0.39, 39],
   parts: [
     { store_names: ['清风家居', '小满厨房'], links: [{ display_index: 1, title: '加厚浴室地垫' }] },
     { store_names: ['清风家居'], links: [{ display_index: 3, title: '吸水\n浴室地垫' }] },
@@ -94,7 +93,6 @@ test('a start that another program wants is shown with its time, and each link w
   assert.equal(message, '其他程序请求启动上架\n浴室地垫');
   assert.deepEqual(detail.split('\n').slice(0, -2), [
     '时间：2026-03-14 20:05 自动开始',
-    '售价：¥0.39至¥39',
     '店铺：清风家居、小满厨房',
     '链接 1：加厚浴室地垫',
     '店铺：清风家居',

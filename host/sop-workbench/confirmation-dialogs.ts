@@ -87,14 +87,12 @@ function listingQuestion(request: ListingConfirmation): Question {
 function skuLines(form: DraftForm, store: string): string[] {
   const offers = (form.skus ?? []).map(sku => ({ sku, ...storeOffer(sku, form, store) }));
   const prices = offers.map(({ price }) => price ?? 0);
+  const [lowest, highest] = [Math.min(...prices), Math.max(...prices)];
+  const priceRange = lowest === highest ? `¥${lowest}` : `¥${lowest}至¥${highest}`;
   return [
-    `共${offers.length}个SKU，售价${priceRange(Math.min(...prices), Math.max(...prices))}`,
+    `共${offers.length}个SKU，售价${priceRange}`,
     ...offers.map(({ sku, price, stock }) => `${plain(skuLabel(sku))}：¥${price ?? '未填写'} · 库存${stock}`),
   ];
-}
-
-function priceRange(lowest: number, highest: number): string {
-  return lowest === highest ? `¥${lowest}` : `¥${lowest}至¥${highest}`;
 }
 
 /** Makes a text from outside safe to show: it can't begin a new line or change the direction of the text after it. */
@@ -105,7 +103,7 @@ function plain(text: unknown): string {
 }
 
 function pendingQuestion(request: PendingActionConfirmation): Question {
-  const { action, product, prices, parts, scheduled_at } = request;
+  const { action, product, parts, scheduled_at } = request;
   const isUnplanned = action === 'v2_pending_update' && !scheduled_at;
   const purpose = isUnplanned ? '取消定时' : PENDING_ACTIONS[action];
   return {
@@ -113,7 +111,6 @@ function pendingQuestion(request: PendingActionConfirmation): Question {
     message: `其他程序请求${purpose}\n${plain(product)}`,
     detail: [
       `时间：${scheduled_at ? minute(scheduled_at) : isUnplanned ? '不再自动开始' : '马上开始'}`,
-      `售价：${priceRange(...prices)}`,
       ...parts.flatMap(({ store_names, links }) => [
         `店铺：${store_names.map(plain).join('、') || '无'}`,
         ...links.map(({ display_index, title }) => `链接 ${display_index}：${plain(title) || '还没有标题'}`),

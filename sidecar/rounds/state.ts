@@ -9,7 +9,7 @@ import type {
 import type { Records } from '../database.ts';
 import { flowOf } from './link-summary.ts';
 import { sourceStanding } from './prepared-source.ts';
-import { snapshotOf } from './publishing/listing.ts';
+import { pricesOf, snapshotOf } from './publishing/listing.ts';
 import {
   linksOf,
   readTexts,
@@ -36,6 +36,7 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
     frozen: round.frozen === true,
     ...(round.frozen && { snapshot: snapshotOf(round, links, records) }),
     links: links.map(({ link_id, display_index, active }) => ({ link_id, display_index, active })),
+    prices: pricesOf(round, texts.values().next().value?.form),
     title: { links: byLink(links, ({ title: { staged: _, is_outdated: __, ...title } }) => title) },
     images: {
       links: byLink(links, link => ({

@@ -1,4 +1,4 @@
-import { type DraftForm, storeOffer } from '../../../contract/drafts.ts';
+import { rangeText } from '../../../contract/money.ts';
 import type { OfTask, RoundContent } from '../../../contract/rounds/actions.ts';
 import type { PendingReview, PendingTask, RoundPhase } from '../../../contract/rounds/publishing.ts';
 import { storeLabel } from '../../../contract/stores.ts';
@@ -10,7 +10,7 @@ import { readStore } from '../../stores.ts';
 import type { LinkListing } from '../../tasks/link-listings.ts';
 import { findTask, type Task } from '../../tasks/task-records.ts';
 import { findRound, linksOf, readRound } from '../records.ts';
-import { listingsOf } from './listing.ts';
+import { listingsOf, pricesOf } from './listing.ts';
 import {
   executionsOfStart,
   findRoundTask,
@@ -76,12 +76,16 @@ export function reviewPending(request: RoundContent<'v2_pending_review'>, sideca
   const { plan_id, revision } = task;
   const review = (content: StartContent, tasks: Task[], needs_consent: boolean): PendingReview => {
     const listings = chosenListings(content, records);
+    const round = findRound(records, task);
+    const prices = pricesOf(round, listings.values().next().value?.form);
     return {
       ...{ needs_consent, revision, scheduled_at: content.scheduled_at },
       snapshot_digest: writtenDigest([...listings]),
-      product: findRound(records, task).source.title,
-      prices: pricesOf(tasks, listings),
-      parts: partsOf(tasks, records),
+      product: round.source.title,
+      parts: partsOf(tasks, ({ store_record_id: id, store }) => {
+        const price = rangeText(prices[id] ?? []);
+        return (storeLabel(readStore(records, id)) || store.platform_name) + (price && `（${price}）`);
+      }),
     };
   };
   if (request.request === 'v2_pending_retry') {
@@ -100,21 +104,11 @@ export function reviewPending(request: RoundContent<'v2_pending_review'>, sideca
   return review(content, tasks, isStart || isPlanned || task.state === 'planned');
 }
 
-function pricesOf(tasks: Task[], listings: ReadonlyMap<string, LinkListing>): PendingReview['prices'] {
-  const prices = tasks.flatMap(({ link, store_record_id }) => {
-    const form: DraftForm = listings.get(link?.link_id ?? '')?.form ?? {};
-    return (form.skus ?? []).map(sku => storeOffer(sku, form, store_record_id).price ?? 0);
-  });
-  return [Math.min(...prices), Math.max(...prices)];
-}
-
 /** All links that go to the same stores stand together. */
-function partsOf(tasks: Task[], records: Records): PendingReview['parts'] {
+function partsOf(tasks: Task[], nameOf: (task: Task) => string): PendingReview['parts'] {
   const links = [...Map.groupBy(tasks, ({ link }) => link?.link_id).values()].map(same => ({
     link: same[0]?.link,
-    store_names: same.map(
-      ({ store_record_id: id, store }) => storeLabel(readStore(records, id)) || store.platform_name,
-    ),
+    store_names: same.map(nameOf),
   }));
   return [...Map.groupBy(links, ({ store_names }) => store_names.join()).values()].map(same => ({
     store_names: same[0]?.store_names ?? [],
