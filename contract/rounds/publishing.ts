@@ -137,9 +137,30 @@ export interface PendingTask extends Omit<PendingTaskContent, 'store_record_ids'
   /** Counts its changes. */
   revision: number;
   state: RoundPhase;
+  /** Why its planned start didn't begin. */
+  blocker: string;
   executions: (MultiLinkExecution & { link_id: string })[];
 }
 
 export interface PendingTaskContent extends StartPlan {
   participating_link_ids: string[];
+}
+
+/** What a request of a local program comes to, for the question to the seller. */
+export interface PendingReview {
+  /** Whether it publishes something, now or later, or takes away a time that the seller relies on. */
+  needs_consent: boolean;
+  /** Of the task as it is now. */
+  revision: number;
+  /** Of everything that would be published. */
+  snapshot_digest: string;
+  /** The title of the product. */
+  product: string;
+  /**
+   * Only what the stores don't have yet. Each store's name has its prices, and all links that go to the same stores stand
+   * together.
+   */
+  parts: { store_names: string[]; links: { display_index: number; title: string }[] }[];
+  /** An ISO time. Null for a start at once, and when a change takes the time away. */
+  scheduled_at: string | null;
 }

@@ -89,11 +89,12 @@ function reasonsOf(duplicates: Duplicate[]): string {
 
 function duplicateText({ task, found }: Duplicate): string {
   const place = `在“${task.store.platform_name}”`;
-  const [{ product_id, in_doubt }, ...others] = found as [Task, ...Task[]];
+  const [{ product_id, in_doubt, link }, ...others] = found as [Task, ...Task[]];
   if (others.length > 0) {
     const isClear = found.every(({ product_id }) => product_id !== '');
     return `${place}已有 ${found.length} 个链接${isClear ? '' : '，有的还在上架或结果不明'}`;
   }
+  if (product_id && task.link && !link) return `${place}会和已单独上架的商品重复`;
   // Each link has another number. One line for all of them is easier to read.
   if (product_id) return `${place}已发布${task.link ? '' : `（商品ID ${product_id}）`}`;
   return in_doubt ? `${place}可能已发布，请先在店铺后台核对` : `${place}正在上架`;

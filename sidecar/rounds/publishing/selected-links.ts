@@ -29,8 +29,8 @@ export interface SelectedLinks {
   badTitles: string;
 }
 
-/** Refuses whatever can't be published as it is. It changes nothing. */
-export function selectLinks(request: object, sidecar: Sidecar): SelectedLinks {
+/** Refuses whatever can't be published as it is. It changes nothing. `own` are the tasks of a plan that this one replaces. */
+export function selectLinks(request: object, sidecar: Sidecar, own: string[] = []): SelectedLinks {
   const { records } = sidecar;
   const content = contentOf(request);
   const { participating_link_ids: link_ids, store_record_ids: stores } = content;
@@ -64,7 +64,7 @@ export function selectLinks(request: object, sidecar: Sidecar): SelectedLinks {
       return linkTask(link, product, store, records);
     }),
   );
-  for (const task of tasks) requireFree(task, records);
+  for (const task of tasks) if (!own.includes(task.key)) requireFree(task, records);
   return {
     ...{ round, content, listings },
     tasks: tasks.filter(({ status }) => status !== '已发布'),

@@ -26,14 +26,17 @@ export function retryLink(request: object, sidecar: Sidecar): null {
 }
 
 export function retry(start: RoundStart, tasks: Task[], sidecar: Sidecar): RoundStart {
-  const { records } = sidecar;
-  for (const task of tasks) requireFree(task, records);
-  requireNew(tasks, start.approval, records);
+  requireRetryable(tasks, start, sidecar.records);
   return runLinks(
     start,
     tasks.map(({ key }) => key),
     sidecar,
   );
+}
+
+export function requireRetryable(tasks: Task[], { approval }: RoundStart, records: Records): void {
+  for (const task of tasks) requireFree(task, records);
+  requireNew(tasks, approval, records);
 }
 
 /** Where nobody can be asked, no store gets a product a second time. */
