@@ -74,7 +74,8 @@ export function createRoundAccess(service: Service): (body: Payload) => Promise<
     const { needs_consent, revision, product, parts, scheduled_at } = shown;
     if (body.revision !== undefined && body.revision !== revision)
       throw refuse('待发布任务版本已变化，请重新读取');
-    if (needs_consent) {
+    // Whatever the sidecar says, the other two always publish something.
+    if (needs_consent || action !== 'v2_pending_update') {
       const question = { mode: 'pending-action', action, product, parts, scheduled_at } as const;
       if (!(await service.confirm(question))) throw refuse('未获得本次待发布动作授权', 403);
       // More links may have failed meanwhile, and would be tried again, too.
