@@ -9,7 +9,7 @@ import type {
 import type { Records } from '../database.ts';
 import { flowOf } from './link-summary.ts';
 import { sourceStanding } from './prepared-source.ts';
-import { pricesOf, snapshotOf } from './publishing/listing.ts';
+import { snapshotOf } from './publishing/snapshot.ts';
 import {
   linksOf,
   readTexts,
@@ -20,6 +20,7 @@ import {
   type StoredTexts,
   type TextsOfLink,
 } from './records.ts';
+import { pricesOf } from './store-prices.ts';
 
 /** A round as its pages show it. */
 export function stateOf(round: StoredRound, records: Records): MultiLinkPlanState {

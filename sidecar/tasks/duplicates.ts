@@ -84,12 +84,7 @@ function mayBeInStore(task: Task, other: Task, records: Records): boolean {
 
 function reasonsOf(duplicates: Duplicate[]): string {
   const groups = Map.groupBy(duplicates, duplicateText);
-  return [...groups].map(([text, same]) => namesOf(same.map(namedTask)) + text).join('\n');
-}
-
-/** Where the store has the product itself, it would be wrong to say so of the links. */
-function namedTask({ task, found: [first, ...others] }: Duplicate): Task {
-  return first && others.length === 0 && !first.link ? first : task;
+  return [...groups].map(([text, same]) => namesOf(same.map(({ task }) => task)) + text).join('\n');
 }
 
 function duplicateText({ task, found }: Duplicate): string {
@@ -99,7 +94,11 @@ function duplicateText({ task, found }: Duplicate): string {
     const isClear = found.every(({ product_id }) => product_id !== '');
     return `${place}已有 ${found.length} 个链接${isClear ? '' : '，有的还在上架或结果不明'}`;
   }
+  const isAlone = task.link !== undefined && !link;
+  if (product_id && isAlone) return `${place}会和已单独上架的商品重复`;
   // Each link has another number. One line for all of them is easier to read.
-  if (product_id) return `${place}已发布${link ? '' : `（商品ID ${product_id}）`}`;
-  return in_doubt ? `${place}可能已发布，请先在店铺后台核对` : `${place}正在上架`;
+  if (product_id) return `${place}已发布${task.link ? '' : `（商品ID ${product_id}）`}`;
+  if (in_doubt)
+    return `${place}${isAlone ? '会和可能已单独上架的商品重复' : '可能已发布'}，请先在店铺后台核对`;
+  return `${place}${isAlone ? '会和正在单独上架的商品重复' : '正在上架'}`;
 }

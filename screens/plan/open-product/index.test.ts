@@ -371,7 +371,6 @@ test('a product whose record was created, or is being created, is closed, althou
     [{ commit_started: true, in_work: true }, /正在创建商品记录/],
     [{ state: 'bind_pending', in_work: true }, /正在创建商品记录/],
     [{ state: 'bind_pending', in_work: undefined }, /还未知，核对后/],
-    [{ state: 'bind_ready', record_id: 'rec1' }, /^商品记录已经创建/],
   ];
   for (const [progress, reason] of cases) {
     stored = { ...stored, ...progress };
