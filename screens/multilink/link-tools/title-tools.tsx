@@ -7,6 +7,7 @@ import { StatusTag } from '../../kit/tones.tsx';
 import { useTypedText } from '../../kit/typed-text.ts';
 import { useIsClosed } from '../closed-reason.ts';
 import { LinkButton } from '../link-button.tsx';
+import { TitleLength } from '../title-length.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { titleUnderstandingRows } from './title-understanding.ts';
 
@@ -37,7 +38,7 @@ export function TitleTools({ linkId }: { linkId: string }) {
             placeholder={status.status === 'generating' ? '标题正在生成，也可以自己写' : '自己写一个标题'}
             disabled={isClosed}
           />
-          <span className="hint">{[...field.value].length}字</span>
+          <TitleLength title={field.value} />
           {hasFailed && (
             <RunButton
               disabled={isClosed}

@@ -7,6 +7,7 @@ import { roundClosedReason } from '../closed-reason.ts';
 import { LinkButton } from '../link-button.tsx';
 import { LinkTools } from '../link-tools/index.tsx';
 import { linkPlace } from '../places.ts';
+import { TitleLength } from '../title-length.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { LinkChanges } from './changes.tsx';
 import { LinkImages } from './link-images.tsx';
@@ -82,7 +83,7 @@ function LinkTitle({ linkId }: { linkId: string }) {
       ) : (
         <span className="hint">{TITLE_STATES[status] ?? '等待'}</span>
       )}
-      {current_title && <span className="hint">{`${[...current_title].length}字`}</span>}
+      {current_title && <TitleLength title={current_title} />}
       {(current_title || status === 'failed') && (
         <LinkButton
           disabled={isWriting}
