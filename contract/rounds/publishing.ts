@@ -65,7 +65,7 @@ export interface MultiLinkTaskLink {
   /** Whether its content is complete. */
   startable: boolean;
   content_blocker: string;
-  /** The latest in each store in which it was started. */
+  /** The latest in each store in which it was started, or is to be started at a set time. */
   executions: MultiLinkExecution[];
 }
 

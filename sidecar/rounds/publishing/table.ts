@@ -87,11 +87,13 @@ function rowsOfDay(day: string, records: Records): MultiLinkTaskRow[] {
   return rounds.map(round => {
     const own = starts.get(round.plan_id) ?? [];
     const startOf = new Map(own.flatMap(({ task_id, batch_ids }) => batch_ids.map(id => [id, task_id])));
-    const published = (tasks.get(round.plan_id) ?? []).flatMap((task): Published[] => {
+    const links = tasks.get(round.plan_id) ?? [];
+    const published = links.flatMap((task): Published[] => {
       const execution = executions.get(task.key);
       return execution ? [{ task, execution, task_id: startOf.get(execution.batch_id) ?? '' }] : [];
     });
-    return rowOf(round, latestStart(own, published), published, batches, records);
+    const planned = links.filter(({ link }) => link?.planned_since);
+    return rowOf(round, latestStart(own, published), { published, planned }, batches, records);
   });
 }
 
@@ -109,7 +111,7 @@ function latestStart(starts: RoundTask[], published: Published[]): RoundTask | u
 function rowOf(
   round: StoredRound,
   latest: RoundTask | undefined,
-  published: Published[],
+  { published, planned }: { published: Published[]; planned: Task[] },
   batches: ReadonlyMap<string, Batch>,
   records: Records,
 ): MultiLinkTaskRow {
@@ -126,7 +128,14 @@ function rowOf(
   const live = ofLatest.filter(({ execution }) => !hasEnded(execution));
   const isPlanned = latest?.state === 'planned';
   const ended = latest?.batch_ids.map(id => batches.get(id)).findLast(batch => batch?.finished_at);
-  const ofLinks = Map.groupBy(published, ({ task }) => task.link?.link_id);
+  // What is planned takes the place of what has become of the link before.
+  const shown = [
+    ...published
+      .filter(({ task }) => !planned.includes(task))
+      .map(link => ({ task: link.task, row: executionRow(link) })),
+    ...planned.map(task => ({ task, row: plannedRow(task, latest) })),
+  ];
+  const ofLinks = Map.groupBy(shown, ({ task }) => task.link?.link_id);
   return {
     ...{ plan_id, record_id, created_at, state, content_blocker },
     product_code: source.product_code,
@@ -152,7 +161,7 @@ function rowOf(
       return {
         ...{ link_id, display_index, active, title, content_blocker: missing },
         startable: active && missing === '',
-        executions: (ofLinks.get(link_id) ?? []).map(executionRow),
+        executions: (ofLinks.get(link_id) ?? []).map(({ row }) => row),
       };
     }),
   };
@@ -172,6 +181,11 @@ export function executionRow({ task, execution, task_id }: Published): MultiLink
     state: PHASES[state],
     goods_id: task.product_id,
   };
+}
+
+function plannedRow({ key, store_record_id }: Task, start: RoundTask | undefined): MultiLinkExecution {
+  const { task_id = '' } = start ?? {};
+  return { ...{ task_id, store_record_id }, execution_id: key, state: 'planned', goods_id: '', error: '' };
 }
 
 export function storeOf(store_record_id: string, records: Records): RoundStore {
