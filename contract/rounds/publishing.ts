@@ -22,7 +22,7 @@ export interface MultiLinkTaskRow {
   startable: boolean;
   /** What its content lacks, for the seller. Empty when nothing does. */
   content_blocker: string;
-  /** Why its last planned start didn't begin. */
+  /** Why its last planned start didn't begin, or won't as things are now. */
   blocker: string;
   /** When its planned start begins, as an ISO time. Empty when nothing is planned. */
   scheduled_at: string;

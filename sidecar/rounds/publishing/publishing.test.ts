@@ -216,6 +216,7 @@ test('a planned start begins once at its time, unless something speaks against i
 
     rounds.script({ now: `${NINE.slice(0, 11)}08:30:00Z` });
     await since?.(rounds);
+    assert.equal((await row()).blocker.startsWith('到点不会启动'), state === 'pending');
     await rounds.reopen({ now: `${NINE.slice(0, 11)}${at}Z` });
     await until(async () => !['planned', 'running'].includes((await row()).state));
     const ended = await row();

@@ -157,19 +157,24 @@ export function prepareStarts(sidecar: Sidecar): void {
   );
 }
 
-function startPlanned(task: RoundTask, sidecar: Sidecar): void {
-  const { records } = sidecar;
-  const tasks = task.task_keys.map(key => findTask(records, key));
+/** The links of a planned start that are still to be published, and what speaks against it as things are now. */
+export function planOf({ task_keys, approval }: RoundTask, records: Records) {
+  const tasks = task_keys.map(key => findTask(records, key));
   // The seller has decided otherwise since.
   const { marked = [], open = [] } = Object.groupBy(tasks, link =>
     (readProductTask(records, link)?.manual_state?.at ?? '') >= (link.link?.planned_since ?? '')
       ? 'marked'
       : 'open',
   );
-  const { duplicate_pending, reasons } = unapprovedDuplicates(open, task.approval, records);
+  const { reasons } = unapprovedDuplicates(open, approval, records);
+  return { marked, open, obstacle: reasons && `再次上架会产生重复商品：\n${reasons}\n仍要上架的话，请` };
+}
+
+function startPlanned(task: RoundTask, sidecar: Sidecar): void {
+  const { records } = sidecar;
+  const { marked, open, obstacle } = planOf(task, records);
   if (open.length === 0) withdraw(task, 'cancelled', '', records);
-  else if (duplicate_pending)
-    withdraw(task, 'refused', `到点没有启动，再次上架会产生重复商品：\n${reasons}`, records);
+  else if (obstacle) withdraw(task, 'refused', `到点没有启动，${obstacle}勾选后再启动`, records);
   else {
     takeBack(
       marked.map(({ key }) => key),

@@ -16,6 +16,7 @@ import { readTasks, type Task } from '../../tasks/task-records.ts';
 import { readRounds, type StoredRound, summariesOf } from '../records.ts';
 import { type RoundTask, readRoundTasks } from './round-tasks.ts';
 import { contentBlocker } from './selected-links.ts';
+import { planOf } from './starts.ts';
 
 export const PHASES: Record<Execution['state'], RoundPhase> = {
   等待: 'waiting',
@@ -141,7 +142,7 @@ function rowOf(
     product_code: source.product_code,
     title: source.title,
     startable: content_blocker === '' && STARTABLE.includes(state),
-    blocker: latest?.reason ?? '',
+    blocker: isPlanned ? planBlocker(latest, records) : (latest?.reason ?? ''),
     scheduled_at: (isPlanned && latest.scheduled_at) || '',
     controllable: live.some(({ execution }) => !isSubmitted(execution)),
     cancellable: isPlanned || live.length > 0,
@@ -165,6 +166,12 @@ function rowOf(
       };
     }),
   };
+}
+
+/** The seller reads it while they can still do something about it. */
+function planBlocker(start: RoundTask, records: Records): string {
+  const { obstacle } = planOf(start, records);
+  return obstacle && `到点不会启动，${obstacle}先取消计划，再重新安排`;
 }
 
 function resultsOf(published: Published[]): string {
