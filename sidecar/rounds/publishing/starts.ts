@@ -150,7 +150,14 @@ export function prepareStarts(sidecar: Sidecar): void {
         readRoundTasks(records)
           .filter(({ state }) => state === 'planned')
           .map(task => ({ task, run_at: task.scheduled_at ?? '' })),
-      miss: ({ task }, { records }) => withdraw(task, 'missed', '到点时软件没有打开', records),
+      miss: ({ task }, { records }) => {
+        const stores = new Set(
+          task.task_keys
+            .map(key => findTask(records, key).store)
+            .map(({ code, platform_name }) => code || platform_name),
+        );
+        withdraw(task, 'missed', `到点时软件没有打开，${[...stores].join('、')} 没有启动`, records);
+      },
       start: ({ task }) => startPlanned(task, sidecar),
     },
     sidecar,
