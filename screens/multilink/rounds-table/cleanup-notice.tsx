@@ -13,7 +13,7 @@ export function CleanupNotice() {
       type="warning"
       showIcon
       closable={{ onClose: table.closeCleanup }}
-      title={`后台中途退出过，已整理 ${cleanup.count} 个旧任务状态`}
+      title={`后台中途退出过，打断了 ${cleanup.count} 条上架`}
       description={
         <details>
           <summary>查看</summary>
