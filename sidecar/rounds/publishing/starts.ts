@@ -64,9 +64,13 @@ export function startLinks(request: MultiLinkStart, sidecar: Sidecar): MultiLink
   const duplicates = unapprovedDuplicates(tasks, approval, records);
   if (duplicates.duplicate_pending || (cancelled.length > 0 && !request.restart_confirmed)) {
     asked.set(start_request_id, duplicates.duplicate_token || approval);
+    const others = tasks.filter(({ key }) => !duplicates.texts.has(key)).length;
     const told = [
       cancelled.length > 0 && `有 ${cancelled.length} 条任务之前已取消，确认后从头上架`,
       duplicates.duplicate_pending && `再次上架会产生重复商品：\n${duplicates.reasons}`,
+      duplicates.duplicate_pending &&
+        others > 0 &&
+        `只想上架其余 ${others} 条的话，请返回，去掉已有的店铺或链接`,
     ];
     return {
       ...NO_QUESTION,
