@@ -147,7 +147,7 @@ test('only what the stores don’t have yet counts and is sent', async () => {
   const cases: [chosen: string[], links: number, tasks: number, obstacle: RegExp][] = [
     [['a', 'b'], 1, 2, /^$/],
     [[], 0, 0, /选择发布店铺/],
-    [['a', 'c'], 3, 4, /^box：c旗舰店不在本轮生成范围内，请重新生成时把这家店也勾上$/],
+    [['a', 'c'], 3, 4, /^box：c旗舰店不在本轮生成范围内，请重新生成时把这家店也勾上，或先不选这家店$/],
   ];
   for (const [chosen, links, tasks, obstacle] of cases) {
     const planned = plannedStart(table.state(), chosen);
