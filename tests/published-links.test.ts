@@ -45,7 +45,7 @@ before(async () => {
   page.setDefaultTimeout(20_000);
   await page.waitForSelector('main[data-action-page=home]');
   await page.locator('.nav-menu button[data-page=tasks]').click();
-  await page.locator('[role=tab] ::-p-text(多链接任务)').click();
+  await openTab('多链接任务');
 });
 after(() => program.end());
 
@@ -59,14 +59,30 @@ function setStores(behaviour: Record<string, Store['on_submission']>): void {
   writeFileSync(join(root, 'runtime/sidecar-fixtures/stores.json'), JSON.stringify(stores));
 }
 
+const openTab = (name: string) => page.locator(`[role=tab] ::-p-text(${name})`).click();
+
+/** The newest round, when it has got so far. */
 async function rowWhen(isReached: (row: MultiLinkTaskRow) => boolean): Promise<MultiLinkTaskRow> {
   const list = { action: 'v2_task_list', publish_date: localDay(new Date()) };
   for (;;) {
     const answer = invokeFrom(page)('tasks.multi_link', list) as Promise<RoundAnswer<'v2_task_list'>>;
-    const [row] = (await answer).rows;
+    const row = (await answer).rows.at(-1);
     if (row && isReached(row)) return row;
     await pause(50);
   }
+}
+
+/** In the middle of its work. The next request starts it again. */
+async function endSidecar(): Promise<void> {
+  program.script({ step_ms: 50, rules: [{ type: 'settings.get', do: 'exit' }] });
+  await assert.rejects(invokeFrom(page)('settings.get'), /服务退出/);
+  program.script({ step_ms: 20 });
+}
+
+/** How often the stores have got the product, in all of its rounds. */
+async function countPublished({ product_code }: MultiLinkTaskRow): Promise<number> {
+  const runs = await invokeFrom(page)('runs.list', { limit: 100 });
+  return runs.filter(run => run.status === RUN_PUBLISHED && run.product_code === product_code).length;
 }
 
 const executionsOf = ({ links }: MultiLinkTaskRow) => links.flatMap(({ executions }) => executions);
@@ -81,9 +97,7 @@ test('each link is in each store once, whatever the stores, the sidecar and a lo
   program.script({ step_ms: 50, rules: [lost] });
   await button('启动').click();
   await rowWhen(row => executionsOf(row).some(({ state }) => state === 'failed'));
-  program.script({ step_ms: 50, rules: [{ type: 'settings.get', do: 'exit' }] });
-  await assert.rejects(invokeFrom(page)('settings.get'), /服务退出/);
-  program.script({ step_ms: 50 });
+  await endSidecar();
   await says('后台中途退出过');
 
   setStores({ recstore05: 'never_answer' });
@@ -109,15 +123,47 @@ test('each link is in each store once, whatever the stores, the sidecar and a lo
   await page.locator('[role=dialog] .ant-select').click();
   await page.locator('.ant-select-item[title=没上架]').click();
   await answer('保存结果');
+  await openTab('单链接任务');
+  await says('ST05：失败（2/3 条）');
+  await openTab('多链接任务');
 
   setStores({});
   await invokeFrom(page)('stores.sync', {});
   await button('重试 链接 3').click();
   const row = await rowWhen(({ state }) => state === 'success');
   assert.equal(new Set(executionsOf(row).map(({ goods_id }) => goods_id)).size, LINKS * STORES.length);
-  const runs = await invokeFrom(page)('runs.list', { limit: 100 });
-  const published = runs.filter(
-    ({ status, product_code }) => status === RUN_PUBLISHED && product_code === row.product_code,
-  );
-  assert.equal(published.length, LINKS * STORES.length);
+  assert.equal(await countPublished(row), LINKS * STORES.length);
 });
+
+test('what was published can only be read, and a copy of it waits for its time, also while the sidecar ends', async () => {
+  await page.locator('.rounds-card [aria-label^=详情]').click();
+  await says('发布内容快照（只读）');
+  assert.equal(await page.$('.reviewed-link :is(input, [data-action-label=换标题])'), null);
+  await button('复制后修改').click();
+  await retitle('短标题');
+
+  await button('去上架').click();
+  await button('启动').click();
+  await says('标题有 3 个字');
+  await answer('复制并修改');
+  await retitle('加厚陶瓷马克杯带盖勺大容量办公室家用早餐牛奶咖啡水杯新款式样');
+  await button('去上架').click();
+  const tomorrow = localDay(new Date(Date.now() + 24 * 3600_000));
+  await fill('[aria-label=定时启动时间]', `${tomorrow} 09:00`);
+  await button('定时启动').click();
+  await answer('确认继续', '再次上架会产生重复商品');
+  await rowWhen(({ state }) => state === 'planned');
+  await endSidecar();
+  program.script({ step_ms: 1, now: new Date(`${tomorrow}T09:00`).toISOString() });
+  const row = await rowWhen(({ state }) => state === 'success');
+  assert.equal(await countPublished(row), 2 * LINKS * STORES.length);
+});
+
+/** Gives the first link of the round that is open another title. */
+async function retitle(title: string): Promise<void> {
+  await page.locator('[aria-label="链接 1"] summary ::-p-text(高级)').click();
+  await fill('[aria-label=新标题]', title);
+  await page.keyboard.press('Enter');
+  await button('保存并采用').click();
+  await says(`${title}${[...title].length}字`);
+}

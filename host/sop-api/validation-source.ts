@@ -37,7 +37,7 @@ interface ValidationStatus extends Partial<BindAnswer> {
 const ONLY_ONE = 'staging validation仅允许创建一条Feishu任务';
 const SHARED_TURN = 'validation-source';
 
-/** Creates the record of the validation source, or returns the one that it has. `single_task_confirmed` has to be true. */
+/** Creates the record of the validation source, or returns the one that it has. `confirmed` has to be true. */
 export function prepareValidationSource(
   service: Service,
   id: string,
@@ -53,11 +53,8 @@ export function prepareValidationSource(
         const { record_id, state, stage } = known;
         return { id, record_id, state, stage, bind_ready: true, prepare_only: true, idempotent: true };
       }
-      if (otherSource(service, id)) throw refuse(ONLY_ONE);
-      if (body.single_task_confirmed !== true)
-        throw refuse('需要明确确认只创建一条验证任务（single_task_confirmed）');
-
-      const bound = await bindInTurn(service, id, { ...body, confirmed: true }, save, {
+      requireEligible(service, known);
+      const bound = await bindInTurn(service, id, body, save, {
         examine: requireSourced,
         notes: { validation_source: true, validation_pending: true },
       });
@@ -75,9 +72,8 @@ export async function validationSourceStatus(service: Service, id: string): Prom
   try {
     const job = service.preparation.jobs.get(id);
     if (job.validation_source) return statusOfSource(job);
-    if (otherSource(service, id)) throw refuse(ONLY_ONE);
+    requireEligible(service, job);
     const { state, builder_id } = job;
-    if (state !== 'checked') throw refuse('SOP任务尚未完成预检');
     const draft = await readChecked(service, job);
     requireLendable(service, job, draft);
     requireSourced(job, draft);
@@ -106,8 +102,10 @@ function isUnclear({ validation_pending, bind_pending, state, record_id }: Listi
   return Boolean(validation_pending || bind_pending || state !== 'bind_ready' || !record_id);
 }
 
-function otherSource({ jobs }: Service, id: string): boolean {
-  return jobs.all().some(job => job.validation_source && job.id !== id);
+/** Fails when there is a source already. A product that was bound for its own rounds can't become it either. */
+function requireEligible({ jobs }: Service, { state }: ListingJob): void {
+  if (jobs.all().some(job => job.validation_source)) throw refuse(ONLY_ONE);
+  if (state !== 'checked') throw refuse('SOP任务尚未完成预检');
 }
 
 /** Fails unless each SKU still comes from the source table that the seller has applied. */

@@ -1,6 +1,6 @@
 import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
 
-/** Says it before the stores do: they take only titles of one length. */
+/** Whoever learns only at the start that a title is too short has to make a copy of the round. */
 export function TitleLength({ title }: { title: string }) {
   const { length } = [...title];
   if (length === TITLE_LENGTH) return <span className="hint">{length}字</span>;

@@ -1,6 +1,7 @@
 import { Alert, type AlertProps } from 'antd';
 import { leavesDoubt, withoutQuotes } from '../../contract/phrases.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
+import { NotItsLinks } from './not-its-links.tsx';
 import type { PendingStart } from './start/protocol.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './start-dialog.css';
@@ -42,6 +43,7 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
     >
       <div className="start-dialog">
         <p>{scopeText(pending)}</p>
+        <NotItsLinks taskKeys={pending.taskKeys} />
         {running && (
           <Alert
             type="info"

@@ -56,12 +56,14 @@ const TABS: { key: TaskTab; label: string }[] = [
 function TaskTabs() {
   const board = useTaskBoard();
   const tab = useBoard(state => state.tab);
-  const show = (tab: string) => {
-    board.change({ tab: tab as TaskTab });
-    // What the seller has done in the other tab shows at once.
-    if (!board.state().autoStartPending) void board.retryReads();
-  };
-  return <Tabs className="task-tabs" items={TABS} activeKey={tab} onChange={show} />;
+  return (
+    <Tabs
+      className="task-tabs"
+      items={TABS}
+      activeKey={tab}
+      onChange={tab => board.change({ tab: tab as TaskTab })}
+    />
+  );
 }
 
 interface TabContentProps {

@@ -5,6 +5,7 @@ import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { SkuPreviewRequest, SourceCapture } from '../../contract/rounds/frozen-source.ts';
 import type { MultiLinkTaskRow } from '../../contract/rounds/publishing.ts';
 import type { SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
+import { taskKey } from '../../contract/tasks.ts';
 import { preview } from '../../workbench/sources/multi-link-task-sku-preview.ts';
 import { openRecords } from '../database.ts';
 import { png, STORES, sku } from '../drafts/test-draft.ts';
@@ -225,7 +226,7 @@ test('a round of another product takes over the images that are true of it', asy
 });
 
 test('a started round publishes the texts and prices that were confirmed', async t => {
-  const { root, send, state, draft, parent_record_id } = await withPreparedRound(t, {
+  const { root, send, state, draft, parent_record_id, invoke } = await withPreparedRound(t, {
     form: { store_ids: STORES, skus: [sku('白', { price: 39.9 }), sku('黑', { price: 42.5 })] },
   });
   writeScript(root, { step_ms: 5 });
@@ -253,9 +254,14 @@ test('a started round publishes the texts and prices that were confirmed', async
     );
   assert.equal(snapshot?.links.length, 2);
   await assert.rejects(send({ action: 'v2_bind', plan_id }), /已冻结/);
-  const { publish_date } = draft.form;
+  const { publish_date = '' } = draft.form;
   const read = async () => (await send({ action: 'v2_task_list', publish_date })).rows;
   await until(async () =>
     (await read()).some((row: MultiLinkTaskRow) => row.plan_id === plan_id && row.state === 'success'),
   );
+  // Only its links were confirmed for the stores, not the product itself.
+  const task_keys = [taskKey(parent_record_id, STORES[0] ?? '')];
+  await assert.rejects(invoke('tasks.run', { task_keys, store_ids: STORES, publish_date }), {
+    code: 'not_authorised',
+  });
 });

@@ -159,7 +159,7 @@ export function startBatch(
   const task_keys = tasks.map(({ key }) => key);
   records.write(BATCHES, id, { ...batch, task_keys, finished_at: '', reply: null });
   for (const task of tasks) {
-    saveTask(records, { ...task, manual_state: null });
+    saveTask(records, { ...task, manual_state: null, dismissed: false });
     saveEndedExecution(task.key, records);
     queueExecution(task.key, id, records);
   }

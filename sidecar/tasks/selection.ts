@@ -1,5 +1,6 @@
 import type { TaskSelection } from '../../contract/tasks.ts';
 import type { Records } from '../database.ts';
+import { listedDrafts } from '../drafts/records.ts';
 import { refuse } from '../refusal.ts';
 import { findTask, type Task } from './task-records.ts';
 
@@ -17,5 +18,15 @@ export function selectedTasks(selection: TaskSelection, records: Records): Task[
       (!product_code || task.product_code === product_code),
   );
   if (!unchanged) throw refuse('任务列表已变化，请重新加载后再选择', 'selection_changed');
+  // Nobody has authorised a product that only has its record. Its tasks show how its links do.
+  const unauthorised = new Set(
+    listedDrafts(records).flatMap(({ id, state }) => (state === 'ready' ? [] : id)),
+  );
+  const onlyLinks = tasks.find(({ draft_id }) => unauthorised.has(draft_id));
+  if (onlyLinks)
+    throw refuse(
+      `${onlyLinks.product_code}没有授权上架，只能上架它的链接，请到“多链接任务”里启动`,
+      'not_authorised',
+    );
   return tasks;
 }

@@ -117,11 +117,15 @@ export function readProductTask(records: Records, link: Task): Task | undefined 
   return records.read(TASKS, placeOf(link));
 }
 
-/** Shows a link that is being published in the task of its product. What the seller has marked there before isn't true of it. */
+/**
+ * Shows a link that is being published in the task of its product, also when the seller had removed that from the table. What they
+ * have marked there before isn't true of it.
+ */
 export function showInProduct(records: Records, { link: _, ...task }: Task): void {
   const product = readProductTask(records, task);
   if (!product) saveTask(records, { ...task, ...UNTOUCHED, key: placeOf(task) });
-  else if (product.manual_state) saveTask(records, { ...product, manual_state: null });
+  else if (product.manual_state || product.dismissed)
+    saveTask(records, { ...product, manual_state: null, dismissed: false });
 }
 
 export function findTask(records: Records, key: string): Task {

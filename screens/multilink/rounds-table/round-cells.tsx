@@ -98,6 +98,7 @@ export function StateCell({ row }: Props) {
           </span>
         ))}
       </div>
+      {scheduled_at && <div className="task-secondary">到点时软件和店铺浏览器须保持打开并已登录</div>}
       {content_blocker && state !== 'inactive' && <div className="round-warning">{content_blocker}</div>}
       {blocker && <div className="round-warning">{userErrorText(blocker)}</div>}
       <LastRun row={row} />

@@ -82,13 +82,28 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
     endPolling = pollBoard({ state, ...reads });
     // Until the start of a hand-off is sent, the polling reads no checks.
     if (state().autoStartPending) reads.readEarlierChecks().catch(failure => shown() && tellFailure(failure));
-    const endings = [followLastRun(store), followSelection(), starts.end];
+    const endings = [followLastRun(store), followSelection(), followTab(), starts.end];
     void starts.autoStartHandoff();
     return () => {
       endPolling?.();
       endPolling = undefined;
       for (const end of endings) end();
     };
+  }
+
+  /** What the seller has done in one tab is seen in the other at once: each polling begins with a read. */
+  function followTab(): () => void {
+    let { tab } = state();
+    return subscribe(() => {
+      if (state().tab === tab) return;
+      tab = state().tab;
+      pollAnew();
+    });
+  }
+
+  function pollAnew(): void {
+    endPolling?.();
+    if (shown()) endPolling = pollBoard({ state, ...reads });
   }
 
   /** The next visit opens with the same products and stores. */
@@ -124,9 +139,7 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
         selectedRecordIds: [],
         chosenStoreIds: [],
       });
-      // It begins with a read of the new day.
-      endPolling?.();
-      if (shown()) endPolling = pollBoard({ state, ...reads });
+      pollAnew();
     },
     applyTaskFilter: filter => change({ ...filter, currentPage: 1, selectedRecordIds: [] }),
 

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { DateField } from '../../kit/date-field.tsx';
+import { NotItsLinks } from '../not-its-links.tsx';
 import { selectedStart } from '../start/index.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { createSchedule, presetRunAt } from './schedules.ts';
@@ -48,6 +49,7 @@ function OpenDialog() {
           已选择 {products} 个商品、{storeIds.length} 家店铺，共 {taskKeys.length} 条任务，任务日期 {taskDate}
           。
         </p>
+        <NotItsLinks taskKeys={taskKeys} />
         <label htmlFor="schedule-run-at">执行时间</label>
         <DateField
           id="schedule-run-at"

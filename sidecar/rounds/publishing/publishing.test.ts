@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { localDay } from '../../../contract/days.ts';
 import type { MultiLinkStart, RoundPhase } from '../../../contract/rounds/publishing.ts';
 import { byTask, taskItemStatus } from '../../../contract/task-phases.ts';
 import { type ListingTaskRow, MARKED_CANCELLED, MARKED_DONE, taskKey } from '../../../contract/tasks.ts';
@@ -286,6 +287,7 @@ test('a mark of the product is about its links until one is tried again, and its
   const settled = (await invoke('tasks.status')).map(({ manual_state }) => manual_state?.status);
   assert.deepEqual(settled, Array(3).fill(MARKED_CANCELLED));
 
+  await invoke('tasks.dismiss', { record_ids: [parent_record_id] });
   const [first, ...others] = (await row()).links.flatMap(({ executions }) => executions);
   await act('v2_task_retry', first as never);
   await reached('failed');
@@ -306,10 +308,14 @@ test('rounds are started together, also in a store that their product isn’t fo
       row.store_record_id,
       row.multi_link?.items?.map(({ display_status }) => display_status),
     ]);
-  const planned = request({ mode: '定时', scheduled_at: NINE });
-  await act('v2_task_start', planned);
+  const scheduled_at = '2027-01-07T09:00:00.000Z';
+  const ofLaterDay = async () =>
+    (await act('v2_task_list', { publish_date: localDay(new Date(scheduled_at)) })).rows.length;
+  await act('v2_task_start', request({ mode: '定时', scheduled_at }));
   assert.deepEqual(await stores(), [['recstore01', Array(3).fill('待上架')]]);
+  assert.equal(await ofLaterDay(), 1);
   await act('v2_task_cancel', (await row()).latest_task as never);
+  assert.equal(await ofLaterDay(), 0);
   assert.deepEqual(await stores(), [['recstore01', undefined]]);
 
   const selections = plans.map(plan => ({ plan_id: plan, link_ids: ['link-1'] }));

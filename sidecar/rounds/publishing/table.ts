@@ -1,3 +1,4 @@
+import { localDay } from '../../../contract/days.ts';
 import { requiredText } from '../../../contract/payload.ts';
 import type {
   MultiLinkExecution,
@@ -50,7 +51,7 @@ interface Published {
 /** The last answer, and what it was made from. Pages ask every two seconds, and mostly nothing has changed. */
 let last: { from: unknown[]; rows: MultiLinkTaskRow[] } | undefined;
 
-/** The rounds of the products that are to be published on a day. Newest last. */
+/** The rounds of the products that are to be published on a day, and those that were planned for it. Newest last. */
 export function listRounds(request: { publish_date: string }, records: Records): MultiLinkTaskRow[] {
   const day = requiredText(request, 'publish_date');
   const lists = [
@@ -76,13 +77,15 @@ function rowsOfDay(day: string, records: Records): MultiLinkTaskRow[] {
   );
   // All at once: thousands of single reads would make every poll slow.
   const tasks = Map.groupBy(readTasks(records), ({ link }) => link?.plan_id);
+  const starts = Map.groupBy(readRoundTasks(records), ({ plan_id }) => plan_id);
   // What was started stays, also when somebody has deleted the product's own listing.
   const rounds = readRounds(records).filter(
     ({ plan_id, parent_record_id }) =>
-      listed.has(parent_record_id) || tasks.get(plan_id)?.[0]?.publish_date === day,
+      listed.has(parent_record_id) ||
+      tasks.get(plan_id)?.[0]?.publish_date === day ||
+      starts.get(plan_id)?.some(start => isPlannedFor(day, start)),
   );
   if (rounds.length === 0) return [];
-  const starts = Map.groupBy(readRoundTasks(records), ({ plan_id }) => plan_id);
   const executions = new Map(readExecutions(records).map(execution => [execution.task_key, execution]));
   const batches = new Map(readBatches(records).map(batch => [batch.id, batch]));
   return rounds.map(round => {
@@ -96,6 +99,12 @@ function rowsOfDay(day: string, records: Records): MultiLinkTaskRow[] {
     const planned = links.filter(({ link }) => link?.planned_since);
     return rowOf(round, latestStart(own, published), { published, planned }, batches, records);
   });
+}
+
+/** On that day, the seller looks what has become of it. */
+function isPlannedFor(day: string, { state, scheduled_at }: RoundTask): boolean {
+  const isOff = state === 'open' || state === 'cancelled';
+  return !isOff && scheduled_at !== null && localDay(new Date(scheduled_at)) === day;
 }
 
 /** The start that can be paused or cancelled: one that is under way, or else the last one. */
