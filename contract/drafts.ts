@@ -292,7 +292,7 @@ export function skuLabel({ value1, value2 }: Partial<Pick<DraftSku, 'value1' | '
 
 /** The price and the stock for one store. It may have values of its own. */
 export function storeOffer(
-  sku: DraftSku,
+  sku: Pick<DraftSku, 'id' | 'price' | 'stock'>,
   { store_overrides }: DraftForm,
   store: string,
 ): { price: number | null; stock: number } {

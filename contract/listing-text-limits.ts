@@ -23,8 +23,9 @@ export function typedSpecValue(text: string): string {
   return listingText(text.trim(), '规格值', LONGEST_SPEC_VALUE);
 }
 
+/** A pasted title can have signs that nobody sees. With them, one that looks too short would count as long enough. */
 export function typedTitle(text: string): string {
-  return listingText(text, '标题', LONGEST_TITLE);
+  return listingText(text.replace(/\p{Cf}/gu, ''), '标题', LONGEST_TITLE);
 }
 
 /** Why no store takes a text of a SKU that nobody has typed, such as one from a table. Empty when stores take it. */

@@ -98,7 +98,7 @@ test('each link is in each store once, whatever the stores, the sidecar and a lo
   await button('启动').click();
   await rowWhen(row => executionsOf(row).some(({ state }) => state === 'failed'));
   await endSidecar();
-  await says('后台中途退出过');
+  await says('软件中断过一次');
 
   setStores({ recstore05: 'never_answer' });
   await invokeFrom(page)('stores.sync', {});

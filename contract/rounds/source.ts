@@ -1,4 +1,5 @@
 import type { DraftSku } from '../drafts.ts';
+import type { SnapshotOffer } from './snapshot.ts';
 
 /** The product that a round is made from, as the seller sees it before. */
 export interface RoundSource {
@@ -18,9 +19,12 @@ export interface RoundSource {
   extraction: { status: 'completed' | 'running' | 'failed'; error: string; can_reextract: boolean };
   /** The paths of its main images, below the project root. */
   images: string[];
-  skus: Pick<DraftSku, 'id' | 'code' | 'value1' | 'value2' | 'price' | 'stock'>[];
-  /** Some of the stores have prices or stocks of their own. Only where the sidecar knows it. */
-  has_store_values?: boolean;
+  skus: SourceSku[];
+}
+
+interface SourceSku extends Pick<DraftSku, 'id' | 'code' | 'value1' | 'value2' | 'price' | 'stock'> {
+  /** For what it will be sold in the chosen stores. Only where the sidecar knows it. */
+  offers?: SnapshotOffer[];
 }
 
 export const MOST_SELLING_POINTS = 5;

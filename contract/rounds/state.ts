@@ -49,6 +49,8 @@ export interface MultiLinkPlanState {
   /** Its first start is still to come. Once that is cancelled, the round can be changed again. */
   planned: boolean;
   links: RoundLink[];
+  /** The lowest and the highest price in each of its stores, by the store's id. Only where the sidecar tells them. */
+  prices?: Record<string, number[]>;
   /** By link, as all that follows. */
   title: { links: Record<string, TitleEntry> };
   images: { links: Record<string, ImageEntry> };

@@ -24,6 +24,10 @@ async function openRound(t: TestContext) {
   const stores = [first, { ...second, on_submission: 'refuse' }, ...others];
   writeIn(root, 'runtime/sidecar-fixtures/stores.json', stores);
   const { builder_id: id = '' } = await imported('product');
+  const { revision, form } = await invoke('builder.get', { id });
+  const ofSecond = Object.fromEntries(form.skus?.map(sku => [sku.id, { price: 45.5 }]) ?? []);
+  const store_overrides = { [String(second?.record_id)]: ofSecond };
+  await invoke('builder.save', { id, revision, form: { ...form, store_overrides } });
   await invoke('builder.commit', { id });
   const { steps } = await invoke('builder.authorize', { id });
   const records = await openRecords(join(root, 'runtime/app.db'));
@@ -62,7 +66,7 @@ test('the seller confirms what another program starts now or later, and nothing 
   const title = '第1款加厚陶瓷马克杯带盖勺大容量办公室家用早餐牛奶咖啡水杯子'.slice(0, 30);
   const parts = [
     {
-      store_names: ['ST01 · 暖屿家居旗舰店', 'ST02 · 小满厨房生活馆'],
+      store_names: ['ST01 · 暖屿家居旗舰店（39.90 元）', 'ST02 · 小满厨房生活馆（45.50 元）'],
       links: [{ display_index: 1, title }],
     },
   ];
@@ -87,7 +91,7 @@ test('the seller confirms what another program starts now or later, and nothing 
   assert.partialDeepStrictEqual(again.asked, [
     {
       scheduled_at: null,
-      parts: [{ store_names: ['ST02 · 小满厨房生活馆'], links: [{ display_index: 1 }] }],
+      parts: [{ store_names: ['ST02 · 小满厨房生活馆（45.50 元）'], links: [{ display_index: 1 }] }],
     },
   ]);
   assert.equal(questions.length, 0);

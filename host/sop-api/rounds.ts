@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
+import { rangeText } from '../../contract/money.ts';
 import type { AnyAction, RoundAnswer } from '../../contract/rounds/actions.ts';
 import type { PendingTask } from '../../contract/rounds/publishing.ts';
 import { storeLabel } from '../../contract/stores.ts';
@@ -113,6 +114,10 @@ async function describe(
   const round = await service.invoke('tasks.multi_link', { action: 'v2_state', plan_id });
   const { state } = round as RoundAnswer<'v2_state'>;
   const stores = new Map((await service.invoke('stores.list')).map(store => [store.record_id, store]));
+  const nameOf = (id: string) => {
+    const price = rangeText(state.prices?.[id] ?? []);
+    return (storeLabel(stores.get(id)) || id) + (price && `（${price}）`);
+  };
   const isRetry = action === 'v2_pending_retry';
   const changes = action === 'v2_pending_update' ? body : {};
   const placed = isRetry ? failedLinks(task, body) : chosenLinks(task, changes);
@@ -127,7 +132,7 @@ async function describe(
     product: state.product_title,
     scheduled_at: isPlanned ? time.toISOString() : null,
     parts: [...parts.values()].map(links => ({
-      store_names: (links[0]?.store_ids ?? []).map(id => storeLabel(stores.get(id)) || id),
+      store_names: (links[0]?.store_ids ?? []).map(nameOf),
       links: links.map(({ link_id }) => {
         const link = state.links.find(link => link.link_id === link_id);
         if (!link) throw refuse('所选链接有变化，请重新读取');

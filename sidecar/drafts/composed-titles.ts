@@ -1,7 +1,15 @@
 import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
 import type { CategoryBundle } from '../categories.ts';
 import { likeliestCategories } from './likeliest-categories.ts';
-import { inTurn, isRepeated, type NamedSku, type ProductWord, TOPICS, type Topic } from './product-words.ts';
+import {
+  AGAINST,
+  inTurn,
+  isRepeated,
+  type NamedSku,
+  type ProductWord,
+  TOPICS,
+  type Topic,
+} from './product-words.ts';
 
 /** What can stand in the titles of a product. */
 export interface TitleMaterial {
@@ -36,6 +44,9 @@ const ORDINARY_OF_SHELVES: Record<string, string> = {
 
 /** A name can't end with these: they begin a word, such as "铝合金" or "大容量". */
 const BEGINNINGS = new Set('铝大小高低超防不无免可多双单纯全新带加耐抗易速轻');
+
+/** "不包含" would deny whatever follows. */
+const DENIAL = /(?:[没无]|不(?!锈钢))\p{Script=Han}{0,2}$/u;
 
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 
@@ -153,7 +164,8 @@ function* shortened(name: string): Generator<string> {
     const before = words[index - 1]?.segment ?? '';
     // Single characters belong to a word with their neighbours: "便|携", "铝|合金", "折叠|椅".
     const isEnd = before !== '' && [...segment].length > 1 && !BEGINNINGS.has(before);
-    if (isEnd) yield name.slice(0, end).trim();
+    const left = name.slice(0, end).trim();
+    if (isEnd && !DENIAL.test(left) && !AGAINST.test(before)) yield left;
   }
   // A single endless word can't be shortened.
   yield '';

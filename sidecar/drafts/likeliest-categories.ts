@@ -28,10 +28,16 @@ const MORE_NOUNS =
   '件饰扣壳罩圈盖芯液剂粉膏霜油皂石贴膜笼粮砂模卡册画框镜链环针线球网塞嘴仪座鞋靴车绳胆轮杆纳柄柜筐管料乳扇钻标钉';
 /** These begin the next statement about a product: "浴巾|加厚吸水", "收纳箱|带盖". */
 const NEXT_STATEMENT =
-  /^(?:桌面|室[内外]|客厅|卧室|厨房|浴室|户外|办公|车载|冰箱|工作|手(?![套柄链机册表])|[带含送配有可防加大小中女男家学成儿宝新免耐超高低便多双单两三四五一春夏秋冬韩复纯简轻透吸不无长短厚薄自\s\d()（）【】,，、/+-])/;
+  /^(?:桌面|室[内外]|客厅|卧室|厨房|浴室|户外|办公|车载|冰箱|工作|手(?![套柄链机册表])|[带含送配有可防加全大小中女男家学成儿宝新免耐超高低便多双单两三四五一春夏秋冬韩复纯简轻透吸不无没非拒避禁勿补长短厚薄自\s\d()（）【】,，、/+-])/;
 
 /** What a product is made of tells nothing about what it is: "纯棉中筒袜" is no cotton, and "帆布双肩包" no cloth. */
 const MADE_OF = /(?:[纯全]|精梳|长绒|水洗|新疆)棉|(?:帆|牛津|无纺)布(?!包)|[真牛羊]皮/g;
+
+/** A device that the product is for: "适用小米手环9表带" is no bracelet, and an "苹果15手机壳" no fruit. */
+const MADE_FOR = /(?:适用|兼容|适配)\p{Script=Han}{2,5}(?=[\da-z])|苹果(?=\d)/gu;
+
+/** "三只装保鲜盖": how many there are isn't what they are. */
+const QUANTITY = /^[\d一二两三四五六七八九十]+\p{Script=Han}装/u;
 
 const PETS = /宠物|[猫狗犬]/;
 
@@ -40,7 +46,7 @@ const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 /** The categories that are like a product's name, the right one first. None when nothing is like it. */
 export function likeliestCategories(name: string, categories: CategoryBundle): string[][] {
   const kinds = kindsIn(categories);
-  const read = readName(withoutMaterial(name), kinds);
+  const read = readName(bareName(name), kinds);
   const rated = kinds.map(kind => ({ ...kind, likeness: likenessTo(read, kind) }));
   const best = new Map<string, number>();
   for (const { leaf, likeness } of rated) best.set(leaf, Math.max(likeness, best.get(leaf) ?? 0));
@@ -56,7 +62,7 @@ export function likeliestCategories(name: string, categories: CategoryBundle): s
 
 /** Where the first noun of a name ends. What follows only says more about the product. */
 export function endOfProduct(name: string, categories: CategoryBundle): number {
-  const end = readName(withoutMaterial(name), kindsIn(categories)).product.length;
+  const end = readName(bareName(name), kindsIn(categories)).product.length;
   const rest = name.slice(end);
   const [next = '', after = ''] = Array.from(WORDS.segment(rest), ({ segment }) => segment);
   // "金针|菇": a character that is left over belongs to it.
@@ -70,8 +76,9 @@ function kindsIn({ tree }: CategoryBundle): Kind[] {
   );
 }
 
-function withoutMaterial(name: string): string {
-  return comparable(name).replace(MADE_OF, ({ length }) => ' '.repeat(length));
+function bareName(name: string): string {
+  const blank = ({ length }: string) => ' '.repeat(length);
+  return [MADE_OF, MADE_FOR, QUANTITY].reduce((bare, words) => bare.replace(words, blank), comparable(name));
 }
 
 function kindOf(path: string[]): Kind {
@@ -79,8 +86,12 @@ function kindOf(path: string[]): Kind {
   return { path, leaf, noun: nounOf(leaf) };
 }
 
+/** Each sign keeps its place: "℃" would become two of them. */
 function comparable(text: string): string {
-  return text.normalize('NFKC').toLowerCase();
+  return text.replace(/./gsu, sign => {
+    const plain = sign.normalize('NFKC').toLowerCase();
+    return plain.length === sign.length ? plain : sign;
+  });
 }
 
 function nounOf(text: string): string {

@@ -45,7 +45,9 @@ export const FOR_NO_BUYER =
 /** Only told in whole sentences: limits, warnings, care, and what a seller says to a buyer. */
 const LIMIT = /[不无没勿禁慎忌]/;
 const NOT_FOR_TITLES =
-  /[不无没勿禁慎忌]|[的了是也就都能会得着过把被让使再又还更太请]|(?<![约聚宴])会(?!议|客)|[我你他她它这那赠]|^[别含约见详有每像只仅]|^送(?![礼人长老女男朋亲])|适中|[以之]后|手洗|机洗|清洗|晾|熨|漂白|避免|远离|注意|说明/;
+  /[不无没勿禁慎忌]|[的了是也就都能会得着过把被让使再又还更太请]|除.*外|(?<![约聚宴])会(?!议|客)|[我你他她它这那赠]|^[别含约见详有每像只仅]|^送(?![礼人长老女男朋亲])|适中|[以之]后|手洗|机洗|清洗|晾|熨|漂白|避免|远离|注意|说明/;
+/** What the product is against. "防止脱落、生锈" would leave "生锈" in a title. */
+export const AGAINST = /拒绝|告别|减少|防止|预防|杜绝|避免|远离|降低|[消去清]除|抑制|赶走|吸附|过滤|分解/;
 const TITLE_WORD =
   /^(?=.*\p{Script=Han}.*\p{Script=Han}|[A-Z]+\p{Script=Han}$)[\p{Script=Han}A-Za-z\d.]{2,8}$/u;
 /** "6小时" and "2节" need the name of their fact. */
@@ -79,7 +81,8 @@ export function wordsOf(facts: KnownFact[], skus: NamedSku[]): ProductWord[] {
   return factsForAll(facts, skus).flatMap(fact => {
     const topic = topicOf(fact);
     if (topic === 'notice' || topic === 'paper' || topic === 'other') return [];
-    const members = factPieces(fact.value).flatMap(piece => membersOf(piece, topic));
+    const pieces = factPieces(fact.value).filter(piece => !AGAINST.test(piece));
+    const members = pieces.flatMap(piece => membersOf(piece, topic));
     // "横线、方格、空白" is what one can choose from.
     if (members.some(isOption)) return [];
     // The first ingredient is what there is most of. Nobody searches for the salt in it.
@@ -99,7 +102,7 @@ function membersOf(piece: string, topic: Topic): string[] {
 /** What the seller's own sentences say in short, such as "声音很小". */
 export function wordsOfSentences(text: string, skus: NamedSku[]): ProductWord[] {
   const sentences = factSentences(text).filter(
-    sentence => !LIMIT.test(sentence) && !FOR_NO_BUYER.test(sentence),
+    sentence => ![LIMIT, AGAINST, FOR_NO_BUYER].some(words => words.test(sentence)),
   );
   return sentences
     .flatMap(sentence => sentence.split(/[，,]/))

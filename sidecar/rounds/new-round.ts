@@ -192,7 +192,7 @@ function withContent(empty: StoredLink, { active, title, images, sku }: StoredLi
     active,
     title: title.current_title ? { ...written, status: DONE } : empty.title,
     images: { ...empty.images, slots: images.slots.map(copiedSlot), order: images.order },
-    sku: sku.status.status === 'completed' ? sku : empty.sku,
+    sku: sku.status.status === 'completed' ? { ...sku, staged: false } : empty.sku,
   };
 }
 

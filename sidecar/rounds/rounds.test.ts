@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { RoundSource } from '../../contract/rounds/source.ts';
-import { STORES } from '../drafts/test-draft.ts';
+import { STORES, sku } from '../drafts/test-draft.ts';
 import { type ImageLine, withProduct, withRound } from './test-round.ts';
 
 test('a round needs a whole product and one to five stores, and a key makes only one', async t => {
@@ -49,6 +49,24 @@ test('the seller adopts the selling points once, and again when the product has 
   await act('v2_image', { plan_id, link_id: 'link-1', slot_id: 'image-3', operation: 'redraw' });
   const [{ payload }] = (await orders()) as [ImageLine];
   assert.match(payload.prompt, /只写这一行字：“免打孔安装”/);
+});
+
+test('before a round begins, the seller reads for what each store will sell', async t => {
+  const [ours, other] = STORES as [string, string];
+  const { act, parent_record_id } = await withProduct(t, {
+    skus: [sku('红'), sku('蓝', { price: null })],
+    store_overrides: { [ours]: { 蓝: { price: 21 } }, [other]: { 红: { price: 25.5 }, 蓝: { price: 21 } } },
+  });
+  const cases: [stores: string[], prices: (number | null)[][], blockers: string[]][] = [
+    [[ours, other], [[19.9, 25.5], [21]], []],
+    [[other], [[25.5], [21]], []],
+    [['recstore03'], [[19.9], [null]], ['价格']],
+  ];
+  for (const [store_record_ids, prices, blockers] of cases) {
+    const source: RoundSource = await act('v2_source', { parent_record_id, store_record_ids });
+    const read = source.skus.map(({ offers = [] }) => offers.map(({ price }) => price));
+    assert.deepEqual([read, source.blockers], [prices, blockers]);
+  }
 });
 
 test('a copy begins with what the earlier round has, and without what it still waits for', async t => {

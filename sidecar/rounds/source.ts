@@ -14,6 +14,7 @@ import { readProductDraft } from '../drafts/records.ts';
 import { FEATURE_FIELD, sellingPoints } from '../drafts/written-texts.ts';
 import { notFound, refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { offersOf, storeNames } from './publishing/listing.ts';
 
 /** The source whose selling points the seller has adopted last, by product. */
 const CONFIRMED: Kind<{ source_digest: string; selling_points: string[] }> = { name: 'round_sources' };
@@ -30,6 +31,7 @@ export function productDraft(records: Records, payload: object): Draft {
 export function readSource(payload: object, { root, records }: Sidecar): RoundSource {
   const { id, code, form, assets } = productDraft(records, payload);
   const store_record_ids = storesOf(payload);
+  const stores = storeNames(store_record_ids, records);
   const title = trimmed(form.title);
   const skus = (form.skus ?? []).map(({ id, code, value1, value2, price, stock }) => ({
     ...{ id, code, value1, value2, price, stock },
@@ -46,26 +48,25 @@ export function readSource(payload: object, { root, records }: Sidecar): RoundSo
   };
   // The previews come later than the photos, and say nothing new.
   const source_digest = writtenDigest({ ...content, photos: photos.map(({ sha256 }) => sha256) });
+  const offered = skus.map(sku => ({ ...sku, offers: offersOf(sku, form, stores) }));
   const blockers = [
     ...(title ? [] : ['标题']),
     ...(photos.length > 0 ? [] : ['主图']),
     ...(skus.length > 0 ? [] : ['SKU']),
-    ...(skus.every(({ price }) => price) ? [] : ['价格']),
+    ...(offered.every(({ offers }) => offers.every(({ price }) => price)) ? [] : ['价格']),
   ];
   return {
     blockers,
     source_digest,
     confirmation_required: confirmedOf(records, payload)?.source_digest !== source_digest,
     store_record_ids,
-    has_store_values: store_record_ids.some(
-      store => Object.keys(form.store_overrides?.[store] ?? {}).length > 0,
-    ),
     extraction: { status: 'completed', error: '', can_reextract: false },
     images: photos.map(({ file }) => {
       const path = `${DRAFT_IMAGES}/${id}/${file}`;
       return existsSync(join(root, previewFile(path))) ? previewFile(path) : path;
     }),
     ...content,
+    skus: offered,
   };
 }
 

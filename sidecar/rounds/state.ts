@@ -9,7 +9,7 @@ import type {
 import type { Records } from '../database.ts';
 import { flowOf } from './link-summary.ts';
 import { sourceStanding } from './prepared-source.ts';
-import { snapshotOf } from './publishing/listing.ts';
+import { pricesOf, snapshotOf } from './publishing/listing.ts';
 import { readRoundTasks } from './publishing/round-tasks.ts';
 import {
   linksOf,
@@ -38,6 +38,7 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
     ...(round.frozen && { snapshot: snapshotOf(round, links, records) }),
     planned: round.frozen === true && !hasBegun(round, records),
     links: links.map(({ link_id, display_index, active }) => ({ link_id, display_index, active })),
+    prices: pricesOf(round, texts.values().next().value?.form),
     title: { links: byLink(links, ({ title: { staged: _, is_outdated: __, ...title } }) => title) },
     images: {
       links: byLink(links, link => ({

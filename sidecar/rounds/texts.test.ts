@@ -36,6 +36,25 @@ const PRODUCTS: (Partial<DraftForm> & { says: RegExp; never?: RegExp })[] = [
     says: /老北京布鞋/,
     never: /微信|领券|包赔|纯纯|温州|春(?!秋季)|(?<!中)老年/,
   },
+  {
+    title: '适用苹果15手机壳磁吸透明防摔全包硬壳',
+    category1: '数码配件',
+    skus: skus(['透明'], ['磨砂黑']),
+    says: /适用苹果15手机壳/,
+  },
+  {
+    title: '数据线type-c快充适用华为小米安卓充电线2米',
+    category1: '数码配件',
+    says: /数据线/,
+    never: /(?<!华为)小米/,
+  },
+  { title: '耐热100℃玻璃杯带盖家用大容量水杯子', says: /耐热100℃玻璃杯/ },
+  {
+    title: '婴儿湿巾非刺激配方不含酒精香精手口专用大包',
+    attributes: facts({ 特点: '减少细菌、异味' }),
+    says: /婴儿湿巾/,
+    never: /(?<!不含)酒精|(?<!酒精)香精|(?<!非)刺激|细菌|异味/,
+  },
   { title: 'aaa', attributes: facts({ 品牌: '无' }), skus: skus(['1']), says: /aaa/ },
 ];
 
@@ -67,10 +86,11 @@ test('a name that fits into no title is not cut into that of another product', a
   writeScript(root, { model_ms: 300 });
   const manual = { ...link, component: 'title' } as const;
   await act('v2_title', { ...link, operation: 'regenerate' });
-  await act('v2_manual_changes', { ...manual, operation: 'stage', title: 'iPhone 15 手机壳' });
+  await act('v2_manual_changes', { ...manual, operation: 'stage', title: '\u200BiPhone 15 手机壳 ' });
   await act('v2_manual_changes', { ...manual, operation: 'save_and_adopt' });
   await pause(600);
   assert.equal((await written())?.status, 'completed');
+  assert.equal((await state(plan_id)).title.links['link-1']?.current_title, 'iPhone 15 手机壳');
 });
 
 test('a title that the seller adopts stays when the ordered one comes later', async t => {

@@ -108,7 +108,7 @@ export function decideOnTitle(
   const { staged, ...title } = link.title;
   switch (content.operation) {
     case 'stage': {
-      const text = checked(requiredText(content, 'title').trim());
+      const text = requiredText({ title: checked(requiredText(content, 'title')).trim() }, 'title');
       return { ...link, title: text === title.current_title ? title : { ...title, staged: text } };
     }
     case 'discard':

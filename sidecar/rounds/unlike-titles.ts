@@ -2,7 +2,7 @@ import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
 import type { CategoryBundle } from '../categories.ts';
 import { fillings } from '../drafts/composed-titles.ts';
 import { endOfProduct } from '../drafts/likeliest-categories.ts';
-import { CLAIMS, isRepeated } from '../drafts/product-words.ts';
+import { AGAINST, CLAIMS, isRepeated } from '../drafts/product-words.ts';
 import { plainName } from '../drafts/titles.ts';
 
 /** What the titles of a product's links are made of. */
@@ -21,10 +21,15 @@ const LONGEST_PRODUCT = 8;
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 /** The dictionary doesn't know "透气". Two single characters between words mostly are one. */
 const UNKNOWN_WORD = /(?<=^|\p{Script=Han}{2}\|)(\p{Script=Han})\|(\p{Script=Han})(?=$|\|[^|]{2})/gu;
-/** Others belong to a neighbour, as in "316|不锈钢", "适用|华为" and "学生|专用". */
-const BETWEEN_WORDS =
-  /(?<=(?:^|\|)\p{Script=Han}{2,})(?<!适用|兼容)\|(?!专用|通用|用品|配件|套装)(?=\p{Script=Han}{2,}(?:\||$))/u;
-const PUNCTUATION = /[^\p{L}\p{N} .%+*×-]+/u;
+/** Without "不含", "酒精湿巾" would say the opposite. Without "适用", a "小米数据线" would be of that brand. */
+const STAYS_IN_FRONT = /适用|适配|兼容|不(?![锈粘])|无(?![线刷叶绳])|[没非未勿禁]|零添加/;
+/** Others belong to a neighbour, as in "316|不锈钢" and "学生|专用". */
+const BETWEEN_WORDS = new RegExp(
+  `(?<=(?:^|\\|)\\p{Script=Han}{2,})(?<!(?:${STAYS_IN_FRONT.source}|${AGAINST.source}).*)\\|(?!专用|通用|用品|配件|套装)(?=\\p{Script=Han}{2,}(?:\\||$))`,
+  'u',
+);
+/** Without its unit, such as "℃" or "㎡", a number says nothing, and "24V/36V" would be "24V36V". */
+const PUNCTUATION = /(?:[^\p{L}\p{N} .%+*×℃℉°㎀-㏟/-]|(?<!\w)\/|\/(?!\w))+/u;
 /** What sellers promise in front of a name, such as "【第二件半价】". */
 const PROMISES = /【[^】]*】|\[[^\]]*\]/g;
 

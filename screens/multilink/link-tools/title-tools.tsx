@@ -96,9 +96,9 @@ export function TitleTools({ linkId }: { linkId: string }) {
 
 /** What the seller has typed, as a title. An empty one would leave the listing without any. */
 function writtenTitle(text: string): string {
-  const title = text.trim();
+  const title = typedTitle(text).trim();
   if (!title) throw new Error('请填写标题');
-  return typedTitle(title);
+  return title;
 }
 
 /** The id of a request for the title whose outcome can be asked for. */

@@ -30,7 +30,7 @@ export function Source({ choice, state }: ChoiceProps) {
 }
 
 function Product({ choice, state, source }: ChoiceProps & { source: RoundSource }) {
-  const { title, product_code, description, selling_points, images, skus, has_store_values } = source;
+  const { title, product_code, description, selling_points, images, skus } = source;
   const [isOpen] = useState(window.innerHeight > HIGH_WINDOW);
   return (
     <>
@@ -59,7 +59,6 @@ function Product({ choice, state, source }: ChoiceProps & { source: RoundSource 
           </dd>
           <dt>SKU</dt>
           <dd className="round-long">
-            {has_store_values && <p className="hint">部分店铺另有价格或库存，下面是商品资料里的。</p>}
             {skus.length > 0 ? skus.map(sku => <span key={sku.id}>{skuText(sku)}</span>) : '没有SKU'}
           </dd>
         </dl>
@@ -75,9 +74,15 @@ function Photo({ path, name }: { path: string; name: string }) {
   return <img className="round-photo" src={localImageUrl(path)} alt={name} onError={() => setBroken(true)} />;
 }
 
-function skuText({ id, code, value1, value2, price, stock }: RoundSource['skus'][number]): string {
-  const amount = price === null ? '—' : amountText(price);
-  return [code || id, value1, value2, `价格:${amount}`, `库存:${stock ?? '—'}`].filter(Boolean).join(' ');
+/** The stores are only named when they don't all have the same price and stock. */
+function skuText({ id, code, value1, value2, ...usual }: RoundSource['skus'][number]): string {
+  const { offers = [{ ...usual, stores: [] }] } = usual;
+  const told = offers.map(({ stores, price, stock }) => {
+    const amount = price === null ? '—' : amountText(price);
+    const names = offers.length > 1 && stores.join('、');
+    return [names, `价格:${amount}`, `库存:${stock ?? '—'}`].filter(Boolean).join(' ');
+  });
+  return [code || id, value1, value2, told.join('，')].filter(Boolean).join(' ');
 }
 
 /** Whether links can be made of this product. */

@@ -1,4 +1,5 @@
 import { memo } from 'react';
+import { rangeText } from '../../../contract/money.ts';
 import type { SkuEntry, TitleEntry, WorkState } from '../../../contract/rounds/state.ts';
 import { ClosedReasonContext, RunButton } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
@@ -125,6 +126,8 @@ function SkuTexts({ linkId }: { linkId: string }) {
   const round = useOpenRound();
   const { rows, status: state } = useRound(({ sku }) => sku.links[linkId] as SkuEntry);
   const { status } = state;
+  const prices = useRound(({ prices = {} }) => rangeText(Object.values(prices).flat()));
+  const summary = [rows.length > SHOWN_ROWS && `共 ${rows.length} 个SKU`, prices].filter(Boolean).join(' · ');
   return (
     <div className="round-texts">
       <strong>SKU文案</strong>
@@ -144,7 +147,7 @@ function SkuTexts({ linkId }: { linkId: string }) {
         {rows.slice(0, SHOWN_ROWS).map(({ before1, before2, value1, value2 }, index) => (
           <ChangedText key={index} before={[before1, before2]} now={[value1, value2]} />
         ))}
-        {rows.length > SHOWN_ROWS && <span className="hint">{`共 ${rows.length} 个SKU`}</span>}
+        {summary && <span className="hint">{summary}</span>}
       </div>
     </div>
   );

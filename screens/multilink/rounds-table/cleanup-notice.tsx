@@ -1,4 +1,5 @@
 import { Alert } from 'antd';
+import { changeAround } from '../../kit/actions/index.ts';
 import { ROUND_PHASE_LABELS } from './standing.ts';
 import { useRoundsTable, useTableState } from './use-table.ts';
 
@@ -12,8 +13,8 @@ export function CleanupNotice() {
       className="round-cleanup"
       type="warning"
       showIcon
-      closable={{ onClose: table.closeCleanup }}
-      title={`后台中途退出过，打断了 ${cleanup.count} 条上架`}
+      closable={{ onClose: ({ currentTarget }) => changeAround(currentTarget, table.closeCleanup) }}
+      title={`软件中断过一次，打断了 ${cleanup.count} 条上架`}
       description={
         <details>
           <summary>查看</summary>

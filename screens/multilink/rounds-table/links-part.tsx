@@ -7,9 +7,9 @@ import type {
   RoundStore,
 } from '../../../contract/rounds/publishing.ts';
 import { ActionButton, useFocusInPlace } from '../../kit/actions/index.ts';
-import { userErrorText } from '../../kit/error-text.ts';
 import { ListTime } from '../../kit/list-time.tsx';
 import { StatusTag } from '../../kit/tones.tsx';
+import { Reason } from './reason.tsx';
 import { executionLabel, ROUND_PHASE_TONES, storeLabel } from './standing.ts';
 import { useRoundsTable, useTableState } from './use-table.ts';
 
@@ -17,7 +17,7 @@ import { useRoundsTable, useTableState } from './use-table.ts';
 export function LinksPart({ row }: { row: MultiLinkTaskRow }) {
   const table = useRoundsTable();
   const place = useFocusInPlace(`links-${row.plan_id}`);
-  const { plan_id, latest_task, links, stores, startable, cancellable, product_code } = row;
+  const { plan_id, state, latest_task, links, stores, startable, cancellable, product_code } = row;
   return (
     // After a dialog whose button has gone, the seller goes on in this section.
     <section id={`links-${plan_id}`} aria-label={`${product_code}的链接`}>
@@ -35,7 +35,10 @@ export function LinksPart({ row }: { row: MultiLinkTaskRow }) {
           </thead>
           <tbody>
             {links.map(link => (
-              <LinkLine key={link.link_id} {...{ plan_id, link, stores, mayChoose: startable }} />
+              <LinkLine
+                key={link.link_id}
+                {...{ plan_id, link, stores, mayChoose: startable, isGenerating: state === 'generating' }}
+              />
             ))}
           </tbody>
         </table>
@@ -62,9 +65,10 @@ interface LineProps {
   link: MultiLinkTaskLink;
   stores: readonly RoundStore[];
   mayChoose: boolean;
+  isGenerating: boolean;
 }
 
-const LinkLine = memo(({ plan_id, link, stores, mayChoose }: LineProps) => {
+const LinkLine = memo(({ plan_id, link, stores, mayChoose, isGenerating }: LineProps) => {
   const table = useRoundsTable();
   const { link_id, display_index, title, active, startable, content_blocker, executions } = link;
   const isLeftOut = useTableState(({ leftOut }) => leftOut[plan_id]?.includes(link_id) ?? false);
@@ -82,7 +86,9 @@ const LinkLine = memo(({ plan_id, link, stores, mayChoose }: LineProps) => {
         <div className="task-secondary round-link-title" title={title}>
           {title || '标题待生成'}
         </div>
-        {active && content_blocker && <div className="round-warning">{content_blocker}</div>}
+        {active && title && content_blocker && (
+          <div className={isGenerating ? 'task-secondary' : 'round-warning'}>{content_blocker}</div>
+        )}
       </th>
       {stores.map(({ store_record_id }) => {
         const execution = executions.find(execution => execution.store_record_id === store_record_id);
@@ -111,7 +117,6 @@ interface ExecutionProps {
 function Execution({ plan_id, execution, name }: ExecutionProps) {
   const table = useRoundsTable();
   const { execution_id, state, goods_id, error } = execution;
-  const reason = userErrorText(error);
   return (
     <>
       <div className="controls">
@@ -138,15 +143,7 @@ function Execution({ plan_id, execution, name }: ExecutionProps) {
           </ActionButton>
         )}
       </div>
-      {reason && (
-        <div
-          className="round-reason"
-          style={{ color: `var(--result-${ROUND_PHASE_TONES[state]})` }}
-          title={reason}
-        >
-          {reason}
-        </div>
-      )}
+      {error && <Reason state={state} text={error} />}
     </>
   );
 }

@@ -4,12 +4,12 @@ import { type ComponentType, type RefObject, useEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import type { MultiLinkTaskRow } from '../../../contract/rounds/publishing.ts';
 import { ActionButton, focusPart, useFocusInPlace } from '../../kit/actions/index.ts';
-import { userErrorText } from '../../kit/error-text.ts';
 import { FirstImage } from '../../kit/first-images.tsx';
 import { ListTime } from '../../kit/list-time.tsx';
 import { RowActions, RowButton, RowMenu } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { chosenLinks } from './choice.ts';
+import { Reason } from './reason.tsx';
 import { closedReason, ROUND_PHASE_LABELS, ROUND_PHASE_TONES, storeProgress } from './standing.ts';
 import { useRoundsTable, useTableState } from './use-table.ts';
 
@@ -67,15 +67,23 @@ function useWantedRound({ plan_id }: MultiLinkTaskRow): RefObject<HTMLDivElement
 export function StateCell({ row }: Props) {
   const table = useRoundsTable();
   const isUnfolded = useTableState(({ unfolded }) => unfolded.includes(row.plan_id));
-  const { plan_id, state, scheduled_at, content_blocker, blocker } = row;
+  const closedRun = useTableState(({ closedRuns }) => closedRuns[row.plan_id]);
+  const { plan_id, state, scheduled_at, content_blocker, blocker, last_run } = row;
+  const place = useFocusInPlace(`state-${plan_id}`);
+  // What is still being made isn't missing.
+  const missing = state === 'inactive' || state === 'generating' ? '' : content_blocker;
   const check = () => {
     flushSync(() => table.unfold(plan_id, true));
     document.querySelector<HTMLElement>(`#links-${plan_id} [data-action-label^=核对结果]`)?.focus();
   };
   return (
-    <div className="round-state">
+    <div className="round-state" ref={place}>
       <div className="controls">
-        <StatusTag kind={ROUND_PHASE_TONES[state]}>{ROUND_PHASE_LABELS[state]}</StatusTag>
+        {missing && state === 'waiting' ? (
+          <StatusTag kind="warning">待补齐</StatusTag>
+        ) : (
+          <StatusTag kind={ROUND_PHASE_TONES[state]}>{ROUND_PHASE_LABELS[state]}</StatusTag>
+        )}
         {scheduled_at && (
           <span>
             <ListTime time={scheduled_at} /> 启动
@@ -85,6 +93,16 @@ export function StateCell({ row }: Props) {
           <ActionButton size="small" uiRole="functional" icon={null} onClick={check}>
             去核对
           </ActionButton>
+        )}
+        {last_run && last_run.at !== closedRun && (
+          <span className="task-secondary round-last-run">
+            <span title={last_run.result}>
+              上次 <ListTime time={last_run.at} /> · {last_run.result}
+            </span>
+            <ActionButton type="link" size="small" icon={null} onClick={() => table.closeLastRun(plan_id)}>
+              关闭
+            </ActionButton>
+          </span>
         )}
       </div>
       <div className="round-stores">
@@ -99,25 +117,8 @@ export function StateCell({ row }: Props) {
         ))}
       </div>
       {scheduled_at && <div className="task-secondary">到点时软件和店铺浏览器须保持打开并已登录</div>}
-      {content_blocker && state !== 'inactive' && <div className="round-warning">{content_blocker}</div>}
-      {blocker && <div className="round-warning">{userErrorText(blocker)}</div>}
-      <LastRun row={row} />
-    </div>
-  );
-}
-
-function LastRun({ row: { plan_id, last_run } }: Props) {
-  const table = useRoundsTable();
-  const closedAt = useTableState(({ closedRuns }) => closedRuns[plan_id]);
-  if (!last_run || last_run.at === closedAt) return null;
-  return (
-    <div className="task-secondary round-last-run">
-      <span>
-        上次 <ListTime time={last_run.at} /> · {last_run.result}
-      </span>
-      <ActionButton type="link" size="small" icon={null} onClick={() => table.closeLastRun(plan_id)}>
-        关闭
-      </ActionButton>
+      {missing && <div className="round-warning">{missing}</div>}
+      {blocker && <Reason state={state === 'planned' ? 'pending' : state} text={blocker} />}
     </div>
   );
 }

@@ -22,7 +22,7 @@ const COLUMNS = [
   column('链接', LinksCell),
   column('操作', ActionsCell),
 ];
-const WIDTHS = [500, 370, 200, 180];
+const WIDTHS = [460, 460, 130, 150];
 const MINIMUMS = [220, 190, 110, 130];
 
 export function RoundsCard(page: MultiLinkTaskTableProps) {

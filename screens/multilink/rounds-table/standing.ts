@@ -19,7 +19,7 @@ export const ROUND_PHASE_TONES: Readonly<Record<RoundPhase, Tone>> = {
 
 /** Why the seller can't tick a round. */
 export function closedReason({ startable, content_blocker, state }: MultiLinkTaskRow): string {
-  return startable ? '' : content_blocker || CLOSED_REASONS[state] || '现在不能启动';
+  return startable ? '' : CLOSED_REASONS[state] || content_blocker || '现在不能启动';
 }
 
 const CLOSED_REASONS: Partial<Record<RoundPhase, string>> = {

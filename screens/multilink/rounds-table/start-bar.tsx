@@ -1,7 +1,8 @@
 import { PlayCircleOutlined } from '@ant-design/icons';
+import { useRef } from 'react';
 import { localDay } from '../../../contract/days.ts';
 import type { StartMode } from '../../../contract/rounds/publishing.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
+import { ActionButton, focusPart, useFocusReturn } from '../../kit/actions/index.ts';
 import { DateField } from '../../kit/date-field.tsx';
 import { StoreSelect } from '../../kit/store-select.tsx';
 import { LastFailure } from '../last-failure.tsx';
@@ -22,6 +23,8 @@ export function StartBar({ chosenStores, onStoresChange }: Props) {
   const startTime = useTableState(state => state.startTime);
   const starting = useTableState(state => state.starting);
   const failure = useTableState(state => state.failure);
+  const bar = useRef<HTMLDivElement>(null);
+  const focused = useFocusReturn(starting !== null);
 
   const options = storeOptions({ rounds, ticked });
   const shown = chosenStores.filter(id => options.some(({ value }) => value === id));
@@ -31,10 +34,17 @@ export function StartBar({ chosenStores, onStoresChange }: Props) {
     loading: starting === mode,
     disabled: starting !== null || obstacle !== '',
     disabledReason: starting ? '正在处理任务，请稍候' : obstacle,
-    onClick: () => void table.start(mode, shown),
+    onClick: () => {
+      // After a start there is nothing left to press.
+      focused.current = () => {
+        focusPart(bar.current);
+        return null;
+      };
+      void table.start(mode, shown);
+    },
   });
   return (
-    <div className="rounds-foot">
+    <div ref={bar} className="rounds-foot">
       {failure && (
         <LastFailure title={`${failure.action}没有成功`} unclearTitle="结果未知" reason={failure.reason} />
       )}

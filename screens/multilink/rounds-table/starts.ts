@@ -69,12 +69,12 @@ export function createStarts(ask: Ask) {
       try {
         const answer = agreed({ ...request, restart_confirmed: false, duplicate_confirmed: false });
         const reply = await Promise.race([answer, begun.promise]);
-        const source = reply?.title_adjustments[0]?.plan_id;
-        if (reply && !source && !reply.start_confirmed)
+        const [first, ...others] = reply?.title_adjustments ?? [];
+        if (reply && !first && !reply.start_confirmed)
           throw new Error(reply.message || '没有启动，请再点一次');
         open.delete(key);
         if (!reply) return null;
-        if (source) return await offerCopy(source, reply.message);
+        if (first) return await offerCopy(first.plan_id, reply.message, others.length > 0);
         void message.success(wish.mode === '定时' ? '已安排定时启动' : '已启动');
         return 'started';
       } finally {
@@ -94,10 +94,11 @@ export function createStarts(ask: Ask) {
     },
   };
 
-  async function offerCopy(source: string, reason: string): Promise<Outcome> {
+  async function offerCopy(source: string, reason: string, isOneOfMany: boolean): Promise<Outcome> {
     const wantsCopy = await ask({
       title: '标题需要调整',
-      content: `${reason}\n这一轮的内容不变。可以复制一份，改好标题再启动。`,
+      // The reasons can be so many that one has to scroll.
+      content: `可以复制一份，改好标题再启动。原来的内容不变。${isOneOfMany ? '一次复制一轮，先复制第一个。' : ''}\n${reason}`,
       okText: '复制并修改',
       cancelText: '关闭',
     });

@@ -6,7 +6,7 @@ import { ActionButton } from '../../kit/actions/index.ts';
 import { ChangedText } from '../changed-text.tsx';
 import { LinkThumbnail } from '../link-thumbnail.tsx';
 import { goTo, linkPlace } from '../places.ts';
-import { offersText } from './offers-text.ts';
+import { offerTexts } from './offer-texts.ts';
 import { PublishedData } from './published-data.tsx';
 
 /** Of more SKUs, the others stand below “完整发布资料”. */
@@ -50,7 +50,9 @@ export const PublishedLink = memo(({ link }: { link: SnapshotLink }) => {
                 now={[row.value1, row.value2]}
               />
               <span className="hint">
-                {[row.code && `编码 ${row.code}`, offersText(row.offers)].filter(Boolean).join(' · ')}
+                {[row.code && `编码 ${row.code}`, offerTexts(row.offers).join('；')]
+                  .filter(Boolean)
+                  .join(' · ')}
               </span>
             </p>
           ))}

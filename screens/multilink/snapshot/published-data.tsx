@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { SnapshotLink, SnapshotMedia } from '../../../contract/rounds/snapshot.ts';
 import { ChangedText } from '../changed-text.tsx';
 import { LinkThumbnail } from '../link-thumbnail.tsx';
-import { offersText } from './offers-text.ts';
+import { offerTexts } from './offer-texts.ts';
 
 interface Props {
   link: SnapshotLink;
@@ -132,7 +132,7 @@ function Skus({ link: { link_id, sku_rows, media } }: { link: SnapshotLink }) {
               </td>
               <td>{code || '无'}</td>
               <td>{source_sku_code || '无'}</td>
-              <td>{offersText(offers)}</td>
+              <td>{offerTexts(offers).join('\n')}</td>
             </tr>
           );
         })}

@@ -37,14 +37,14 @@ function TaskDetails({ product: { row, liveStatus } }: { product: Product }) {
   const [closed, setClosed] = useState<readonly string[]>([]);
   const withLinks = row.items.filter(hasLinks).map(({ task_key }) => task_key);
   const columns: TableColumnType<ListingTaskRow>[] = [
-    { title: '商品编码', dataIndex: '商品编码', width: 130 },
+    { title: '商品编码', dataIndex: '商品编码', width: 110 },
     { title: '标题', dataIndex: '商品标题', ellipsis: true },
     { title: '店铺', width: 170, render: (_, task) => storeLabel(task) },
-    { title: '状态', width: 240, render: (_, task) => <TaskState task={task} liveStatus={liveStatus} /> },
+    { title: '状态', width: 200, render: (_, task) => <TaskState task={task} liveStatus={liveStatus} /> },
     { title: '当前步骤', width: 110, render: (_, task) => currentStep(task, liveStatus) },
     {
       title: '操作',
-      width: 190,
+      width: 160,
       fixed: 'end',
       render: (_, task) => <TaskActions task={task} liveStatus={liveStatus} />,
     },

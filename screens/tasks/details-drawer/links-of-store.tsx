@@ -3,7 +3,7 @@ import { type LiveStatus, linkStatus } from '../../../contract/task-phases.ts';
 import type { LinkOfTask, ListingTaskRow } from '../../../contract/tasks.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { localImageUrl } from '../../kit/local-image.ts';
+import { TaskThumbnail } from '../../kit/thumbnails.tsx';
 import { StatusTag } from '../../kit/tones.tsx';
 import { LOGGED_IN_SINCE, linkStanding } from '../task-standing.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
@@ -23,7 +23,7 @@ export function LinksOfStore({ task, liveStatus }: Props) {
   const showRounds = () => board.change({ detailsRecordId: '', tab: 'multi' });
   const columns: TableColumnType<LinkOfTask>[] = [
     { title: '序号', dataIndex: 'display_index', width: 65 },
-    { title: '首图', width: 84, render: (_, { first_image }) => <FirstImage image={first_image} /> },
+    { title: '首图', width: 72, render: (_, { first_image }) => <FirstImage image={first_image} /> },
     { title: '标题', dataIndex: 'title' },
     { title: '状态', width: 260, render: (_, link) => <LinkState link={link} liveStatus={liveStatus} /> },
     { title: '平台商品ID', width: 150, render: (_, { product_id }) => product_id || '未记录' },
@@ -43,9 +43,8 @@ export function LinksOfStore({ task, liveStatus }: Props) {
   );
 }
 
-function FirstImage({ image: { path, name } }: { image: LinkOfTask['first_image'] }) {
-  const source = path ? localImageUrl(path) : undefined;
-  return <img className="task-link-image" src={source} alt={name || '首图'} loading="lazy" />;
+function FirstImage({ image: { path } }: { image: LinkOfTask['first_image'] }) {
+  return <TaskThumbnail image={path ? { state: 'ready', path } : { state: 'failed' }} />;
 }
 
 /** The state of a link, with its step, or with what has gone wrong. */

@@ -83,7 +83,7 @@ export function snapshotOf(
   links: readonly StoredLink[],
   records: Records,
 ): RoundSnapshot {
-  const stores = new Map(store_record_ids.map(id => [id, nameOf(id, records)]));
+  const stores = storeNames(store_record_ids, records);
   const published = links.flatMap(link => {
     // A link that was switched off since an earlier start, which never began, still has its listing.
     const listing = link.active && readListing(records, link);
@@ -92,9 +92,13 @@ export function snapshotOf(
   return { links: published, count: published.reduce((sum, { sku_rows }) => sum + sku_rows.length, 0) };
 }
 
-function nameOf(store: string, records: Records): string {
-  const known = readStore(records, store);
-  return (known && shortStoreName(known)) || '已移除的店铺';
+/** What the seller calls these stores, by their ids. */
+export function storeNames(ids: readonly string[], records: Records): Map<string, string> {
+  const nameOf = (id: string) => {
+    const store = readStore(records, id);
+    return (store && shortStoreName(store)) || '已移除的店铺';
+  };
+  return new Map(ids.map(id => [id, nameOf(id)]));
 }
 
 function snapshotLink(
@@ -139,7 +143,11 @@ function snapshotLink(
 }
 
 /** A store can have a price or a stock of its own. */
-function offersOf(sku: DraftSku, form: DraftForm, stores: ReadonlyMap<string, string>): SnapshotOffer[] {
+export function offersOf(
+  sku: Pick<DraftSku, 'id' | 'price' | 'stock'>,
+  form: DraftForm,
+  stores: ReadonlyMap<string, string>,
+): SnapshotOffer[] {
   const offers = Map.groupBy(stores.keys(), store => {
     const { price, stock } = storeOffer(sku, form, store);
     return `${price} ${stock}`;
@@ -148,4 +156,17 @@ function offersOf(sku: DraftSku, form: DraftForm, stores: ReadonlyMap<string, st
     stores: [store, ...others].map(id => stores.get(id) ?? ''),
     ...storeOffer(sku, form, store),
   }));
+}
+
+/** The lowest and the highest price in each store. All links of a round have the same ones. */
+export function pricesOf(
+  { store_record_ids }: Pick<StoredRound, 'store_record_ids'>,
+  form: DraftForm = {},
+): Record<string, number[]> {
+  const { skus = [] } = form;
+  const pricesIn = (store: string) => {
+    const prices = skus.flatMap(sku => storeOffer(sku, form, store).price ?? []);
+    return prices.length > 0 ? [Math.min(...prices), Math.max(...prices)] : [];
+  };
+  return Object.fromEntries(store_record_ids.map(store => [store, pricesIn(store)]));
 }

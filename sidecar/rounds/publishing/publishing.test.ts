@@ -187,7 +187,7 @@ test('a planned start begins once at its time, unless something speaks against i
           task_keys: [taskKey(parent_record_id, 'recstore01')],
           ...{ store_ids: STORES, publish_date: NINE.slice(0, 10) },
         }),
-      ...{ at: '09:00:00', state: 'pending', published: 1, blocker: /重复商品：\nSP-0001在“暖屿/ },
+      ...{ at: '09:00:00', state: 'pending', published: 1, blocker: /重复商品.*\nSP-0001在“暖屿/ },
     },
     {
       async since({ act, row }) {
@@ -420,4 +420,27 @@ test('a paid image that comes after the start is kept, and changes nothing of wh
   assert.equal(after.images.links['link-1']?.slots[1]?.versions.length, 3);
   assert.deepEqual(after.snapshot, snapshot);
   assert.equal((await act('v2_task_start', start('recstore02'))).start_confirmed, true);
+});
+
+test('a copy publishes what was adopted, while other texts wait for the seller in the first round', async t => {
+  const { act, request, row, plan_id } = await withRounds(t);
+  const link = { plan_id, link_id: 'link-1' };
+  const { job } = await act('v2_sku_shared', { ...link, operation: 'get' });
+  const { form, preparation, revision } = job;
+  const skus = form.skus.map((sku: object) => ({ ...sku, value1: '另一款' }));
+  const result = { kind: 'replace', form: { ...form, skus }, preparation };
+  const shown = { revision, preparation_revision: revision };
+  await act('v2_sku_shared', {
+    ...{ ...link, ...shown, operation: 'shared_commit', _trusted_shared_result: result },
+  } as never);
+  assert.match((await row()).content_blocker, /有修改还没有采用/);
+
+  const copy = await act('v2_clone_editable', { source_plan_id: plan_id, request_key: 'copy' });
+  const selections = [{ plan_id: copy.plan_id, link_ids: ['link-1'] }];
+  assert.equal((await act('v2_task_start', request({ selections }))).start_confirmed, true);
+  const { snapshot } = (await act('v2_state', { plan_id: copy.plan_id })).state;
+  assert.deepEqual(
+    snapshot.links[0].sku_rows.map(({ value1 }: { value1: string }) => value1),
+    form.skus.map(({ value1 }: { value1: string }) => value1),
+  );
 });

@@ -178,14 +178,15 @@ export function planOf({ task_keys, approval }: RoundTask, records: Records) {
       : 'open',
   );
   const { reasons } = unapprovedDuplicates(open, approval, records);
-  return { marked, open, obstacle: reasons && `再次上架会产生重复商品：\n${reasons}\n仍要上架的话，请` };
+  return { marked, open, duplicates: reasons };
 }
 
 function startPlanned(task: RoundTask, sidecar: Sidecar): void {
   const { records } = sidecar;
-  const { marked, open, obstacle } = planOf(task, records);
+  const { marked, open, duplicates } = planOf(task, records);
   if (open.length === 0) withdraw(task, 'cancelled', '', records);
-  else if (obstacle) withdraw(task, 'refused', `到点没有启动，${obstacle}勾选后再启动`, records);
+  else if (duplicates)
+    withdraw(task, 'refused', `到点没有启动，会产生重复商品。仍要上架，请重新启动。\n${duplicates}`, records);
   else {
     takeBack(
       marked.map(({ key }) => key),

@@ -179,8 +179,8 @@ function rowOf(
 
 /** The seller reads it while they can still do something about it. */
 function planBlocker(start: RoundTask, records: Records): string {
-  const { obstacle } = planOf(start, records);
-  return obstacle && `到点不会启动，${obstacle}先取消计划，再重新安排`;
+  const { duplicates } = planOf(start, records);
+  return duplicates && `到点不会启动，会产生重复商品。仍要上架，请取消后重新安排。\n${duplicates}`;
 }
 
 function resultsOf(published: Published[]): string {
