@@ -56,7 +56,7 @@ export const MANUAL_MARK_PHASES: Readonly<Record<string, TaskPhase>> = {
 };
 
 /** The states of an execution that hasn't ended, while its batch is running. */
-export const RUNNING_STATES: readonly string[] = ['运行中', '等待', '暂停中', '已暂停'];
+const RUNNING_STATES: readonly string[] = ['运行中', '等待', '暂停中', '已暂停'];
 
 /** The product was sent to the store, and nobody knows whether the store has it. */
 export const SUBMITTED_UNCLEAR: readonly string[] = [TASK_SUBMITTED, TASK_UNCONFIRMED];

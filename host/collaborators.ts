@@ -14,8 +14,9 @@ import type {
 } from '../contract/listing-jobs.ts';
 import type { IntakeReceipt, IntakeRequest } from '../contract/photo-recognition.ts';
 import type { PreparationRecord } from '../contract/preparation.ts';
+import type { ConfirmedAction } from '../contract/rounds/actions.ts';
 import type { SkuRulesPreview, SourceCapture } from '../contract/rounds/frozen-source.ts';
-import type { RoundLink } from '../contract/rounds/state.ts';
+import type { PendingReview } from '../contract/rounds/publishing.ts';
 import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
 import type { ImageConnector } from '../images/connector/index.ts';
 import type { OneclickSets } from '../images/oneclick/index.ts';
@@ -111,7 +112,7 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   freezeSource(id: string): Promise<SourceCapture>;
   previewSkuCopy(id: string, rules: unknown): Promise<SkuRulesPreview>;
   prepareValidationSource(id: string, payload: Payload): Promise<unknown>;
-  validationSourceStatus(id: string, payload: Payload): Promise<unknown>;
+  validationSourceStatus(id: string): Promise<unknown>;
 }
 
 export interface Filling {
@@ -149,15 +150,9 @@ export interface ListingConfirmation {
 }
 
 /** Another program wants to start links of a round, or to change when and where they start. */
-export interface PendingActionConfirmation {
+export interface PendingActionConfirmation extends Pick<PendingReview, 'product' | 'parts' | 'scheduled_at'> {
   mode: 'pending-action';
-  action: 'v2_pending_start' | 'v2_pending_retry' | 'v2_pending_update';
-  /** The title of the product. */
-  product: string;
-  /** All links that go to the same stores stand together. */
-  parts: { store_names: string[]; links: (Pick<RoundLink, 'display_index'> & { title: string })[] }[];
-  /** An ISO time. Null for a start at once, and when a change takes the time away. */
-  scheduled_at: string | null;
+  action: ConfirmedAction;
 }
 
 /** What the listing jobs need of the module that prepares products. Only jobs with a `preparation` use it. */

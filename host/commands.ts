@@ -15,7 +15,7 @@ import { workbenchCommands } from './sop-workbench/index.ts';
 import { productEntryCommands } from './sop-workbench/product-entry.ts';
 import { productCommands } from './sop-workbench/products.ts';
 
-/** One line for each subsystem. Its commands replace those with the same names in `commandsNotOpenYet`. */
+/** One line for each subsystem. */
 const subsystems = {
   ...commandsNotOpenYet,
   ...shellCommands,

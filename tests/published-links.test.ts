@@ -74,7 +74,7 @@ async function rowWhen(isReached: (row: MultiLinkTaskRow) => boolean): Promise<M
 
 /** In the middle of its work. The next request starts it again. */
 async function endSidecar(): Promise<void> {
-  program.script({ step_ms: 50, rules: [{ type: 'settings.get', do: 'exit' }] });
+  program.script({ step_ms: 60_000, rules: [{ type: 'settings.get', do: 'exit' }] });
   await assert.rejects(invokeFrom(page)('settings.get'), /服务退出/);
   program.script({ step_ms: 20 });
 }

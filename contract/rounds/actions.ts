@@ -7,6 +7,7 @@ import type {
   MultiLinkStart,
   MultiLinkStartReply,
   MultiLinkTaskRow,
+  PendingReview,
   PendingTask,
   PendingTaskContent,
 } from './publishing.ts';
@@ -53,7 +54,7 @@ export interface RoundActions {
   >;
   v2_link_disable: Action<OfLink, Changed>;
   v2_link_restore: Action<OfLink, Changed>;
-  /** The rounds whose products have this day as their publish date. */
+  /** The rounds whose products are to be published on this day, and those that were planned for it. */
   v2_task_list: Action<
     { publish_date: string },
     { rows: MultiLinkTaskRow[]; cleanup_summary?: CleanupSummary }
@@ -96,12 +97,20 @@ export interface HostRoundActions {
   v2_pending_update: Action<OfTask & { revision: number } & Partial<PendingTaskContent>, PendingTask>;
   v2_pending_start: Action<OfTask & { revision: number }, PendingTask>;
   v2_pending_retry: Action<OfTask & { revision: number; execution_id?: string }, PendingTask>;
+  /** Fails as the request itself would, and changes nothing. So the seller is only asked what can be done. */
+  v2_pending_review: Action<
+    OfTask & { request: ConfirmedAction; execution_id?: string } & Partial<PendingTaskContent>,
+    PendingReview
+  >;
   /** Whether a round has only its content, and no product that is still being prepared. */
   v2_binding_identity: Action<OfRound, { content_only: boolean; source_job_id: string }>;
   v2_provider_progress: Action<Requested & { progress: RoundImageProgress }, null>;
   v2_image_result: Action<Requested & { result: RoundImageResult }, null>;
   v2_provider_result: Action<Requested & { result: SkuRequestResult }, null>;
 }
+
+/** The seller may have to agree to these. */
+export type ConfirmedAction = 'v2_pending_start' | 'v2_pending_retry' | 'v2_pending_update';
 
 export type RoundAction = keyof RoundActions;
 export type AnyAction = RoundActions & HostRoundActions;

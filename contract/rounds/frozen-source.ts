@@ -47,21 +47,25 @@ export interface FactSource {
   source_revision: unknown;
 }
 
-/** What the titles of a round may rest on. */
-export interface TitleInput extends SourceDigests {
-  contract: 'title-input-v3';
+/** The product as its seller has confirmed it. */
+export interface SourceOrigin {
   source_job_id: string;
   source_builder_id: string;
-  /** The same two once more. */
-  job_id: string;
-  builder_id: string;
   adopted_state: 'adopted';
   plan_revision: number;
   adopted_at: string;
   preparation_revision: number;
   builder_revision: number;
-  title: string;
   category: string[];
+}
+
+/** What the titles of a round may rest on. */
+export interface TitleInput extends SourceOrigin, SourceDigests {
+  contract: 'title-input-v3';
+  /** The ids of its origin once more. */
+  job_id: string;
+  builder_id: string;
+  title: string;
   confirmed_facts: { fact_id: string; concept: string; confirmed: true }[];
   fact_sources: (FactSource & { source: string })[];
   sku: TitleSku[];
@@ -81,16 +85,8 @@ export interface TitleSku extends SkuValues {
 }
 
 /** The SKUs of a round, with the prices, stocks and images that no text can change. */
-export interface SkuInput extends SourceDigests {
+export interface SkuInput extends SourceOrigin, SourceDigests {
   contract: 'sku-input-v2';
-  source_job_id: string;
-  source_builder_id: string;
-  adopted_state: 'adopted';
-  plan_revision: number;
-  adopted_at: string;
-  preparation_revision: number;
-  builder_revision: number;
-  category: string[];
   specs: string[];
   sku_text_rules: SkuTextRules | null;
   facts: FrozenFact[];

@@ -22,10 +22,10 @@ const ACTIONS = new Map<string, Answer>([
   ['v2_prepare_validation_source', prepareValidationSource],
   ['v2_validation_source_status', validationSourceStatus],
   ['v2_sku_shared', shareSku],
-  ['v2_title', changeText],
-  ['v2_sku', changeText],
+  ['v2_title', lendSource],
+  ['v2_sku', lendSource],
   ['v2_image_manual_replace', replaceMainImage],
-  ['v2_bind', bindRound],
+  ['v2_bind', lendSource],
   ['v2_clone', cloneRound],
 ]);
 
@@ -65,11 +65,11 @@ async function prepareValidationSource(payload: Payload, host: Host): Promise<un
 
 async function validationSourceStatus(payload: Payload, host: Host): Promise<unknown> {
   const { jobs } = await readyWorkbench(host, 'SOP工作台尚未就绪，不能查询V2验证来源');
-  return jobs.validationSourceStatus(validationJob(payload), payload);
+  return jobs.validationSourceStatus(validationJob(payload));
 }
 
-/** The sidecar changes a link's texts. For this, it gets the product that the round was made from. */
-async function changeText(payload: Payload, host: Host): Promise<unknown> {
+/** The sidecar gets the product that the round was made from: what it writes rests on that. */
+async function lendSource(payload: Payload, host: Host): Promise<unknown> {
   const { action, operation } = payload;
   if (WITHOUT_SOURCE[String(action)]?.includes(operation)) return send(payload, host);
   const job = await sourceJob(host, payload);
@@ -79,12 +79,6 @@ async function changeText(payload: Payload, host: Host): Promise<unknown> {
   const { jobs } = await readyWorkbench(host);
   const preview = await jobs.previewSkuCopy(job, payload.rules);
   return send({ ...payload, ...capture, _trusted_electron_sku_preview: preview }, host);
-}
-
-async function bindRound(payload: Payload, host: Host): Promise<unknown> {
-  const job_id = await sourceJob(host, payload);
-  if (job_id === null) return send(payload, host);
-  return send({ ...payload, job_id, ...(await freezeSource(host, job_id)) }, host);
 }
 
 async function cloneRound(payload: Payload, host: Host): Promise<unknown> {

@@ -121,7 +121,7 @@ test('only the host adds the keys that the sidecar trusts', async () => {
     [{ action: 'v2_create' }, round({ action: 'v2_create' })],
     [{ action: 'v2_create', job_id: 'source' }, round({ action: 'v2_create', job_id: 'source', ...capture })],
     [prepare, ['prepare source', 'j', prepare]],
-    [status, ['source status', 'j', status]],
+    [status, ['source status', 'j']],
     [
       { ...title, operation: 'regenerate' },
       binding,
@@ -130,11 +130,7 @@ test('only the host adds the keys that the sidecar trusts', async () => {
     [{ ...title, operation: 'switch' }, round({ ...title, operation: 'switch' })],
     [sku, binding, round({ ...sku, ...capture, _trusted_electron_sku_preview: 'preview source r' })],
     [{ ...sku, operation: 'get' }, round({ ...sku, operation: 'get' })],
-    [
-      { action: 'v2_bind', plan_id: 'p' },
-      binding,
-      round({ action: 'v2_bind', plan_id: 'p', job_id: 'source', ...capture }),
-    ],
+    [{ action: 'v2_bind', plan_id: 'p' }, binding, round({ action: 'v2_bind', plan_id: 'p', ...capture })],
     [
       { action: 'v2_bind', plan_id: 'content' },
       round({ action: 'v2_binding_identity', plan_id: 'content' }),

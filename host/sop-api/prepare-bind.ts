@@ -2,8 +2,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { capture as captureSkus } from '../../workbench/sources/multi-link-sku-input.ts';
-import { capture as captureTitle } from '../../workbench/sources/multi-link-title-input.ts';
+import { captureInputs } from '../../workbench/sources/multi-link-freeze-source.ts';
 import { approveListing } from './approval.ts';
 import { commitListing } from './create-product-record.ts';
 import { failWith, type Save } from './jobs.ts';
@@ -34,7 +33,8 @@ export async function bindInTurn(
   { examine, notes }: Wishes = { examine: () => {}, notes: {} },
 ): Promise<BindAnswer> {
   const job = service.preparation.jobs.get(id);
-  if (job.record_id && job.state === 'bind_ready' && job.bind_ready && !job.run_started) return answer(job);
+  if (job.record_id && job.state === 'bind_ready' && job.bind_ready && !job.run_started)
+    return bindAnswer(job);
   if (job.bind_pending) throw refuse('身份绑定准备结果未知，请先核对飞书记录；禁止重试');
   if (body.confirmed !== true) throw refuse('需要明确确认身份绑定准备');
   const approval = await approveListing(service, job, body.revision, 'prepare_bind', draft => {
@@ -51,7 +51,7 @@ export async function bindInTurn(
   const made = await commitListing(service, job, approval, 'builder.sop_prepare_commit').catch(error =>
     failWith(save, error, error instanceof Unanswered ? { state: 'needs_reconcile' } : {}),
   );
-  return answer(
+  return bindAnswer(
     await save({
       ...made,
       ...{ bind_pending: false, state: 'bind_ready', bind_ready: true },
@@ -64,12 +64,9 @@ export async function bindInTurn(
  * Fails when a prepared product couldn't lend its facts to a round. Once it has its record, nobody can change what is missing.
  */
 export function requireLendable({ preparation }: Service, job: ListingJob, draft: Draft): void {
-  if (!job.preparation) return;
-  const confirmed = { ...job, preparation: preparation.confirmed(job, draft) };
-  captureTitle(confirmed, draft);
-  captureSkus(confirmed, draft);
+  if (job.preparation) captureInputs({ ...job, preparation: preparation.confirmed(job, draft) }, draft);
 }
 
-function answer({ id, record_id, state, stage }: ListingJob): BindAnswer {
+export function bindAnswer({ id, record_id, state, stage }: ListingJob): BindAnswer {
   return { id, record_id, state, stage, bind_ready: true };
 }

@@ -13,7 +13,6 @@ import { openService } from './test-service.ts';
 
 const STORES = ['recstore01', 'recstore02'];
 const LINKS = ['link-1', 'link-2'];
-const SOON_MS = 2000;
 const LATER = '2099-01-05T12:00:00.000Z';
 
 /** Another program, and a finished round whose second store refuses everything. */
@@ -58,7 +57,7 @@ async function openRound(t: TestContext) {
 }
 
 test('the seller confirms what another program starts now or later, and nothing else', async t => {
-  const { create, read, ask, questions } = await openRound(t);
+  const { create, read, ask, questions, script } = await openRound(t);
   const open = await create();
   const changed = await ask('v2_pending_update', open, { participating_link_ids: ['link-1'] });
   assert.deepEqual(changed.asked, []);
@@ -78,9 +77,10 @@ test('the seller confirms what another program starts now or later, and nothing 
   assert.partialDeepStrictEqual(unplanned.asked, [{ scheduled_at: null, parts }]);
   assert.equal(unplanned.task.state, 'waiting');
 
-  const scheduled_at = new Date(Date.now() + SOON_MS).toISOString();
+  const scheduled_at = new Date(Date.now() + 60_000).toISOString();
   const { task, asked } = await ask('v2_pending_update', unplanned.task, { mode: '定时', scheduled_at });
   assert.partialDeepStrictEqual(asked, [{ scheduled_at, parts }]);
+  script({ now: scheduled_at });
   while (['planned', 'running'].includes((await read(task)).state)) await pause(20);
   const ended = await read(task);
   assert.deepEqual(
@@ -101,20 +101,21 @@ test('nothing is started without consent, from old data, in the past, or when so
   const { create, read, ask, invoke, seller, questions } = await openRound(t);
   const task = await create();
   const { task_id, revision } = task;
-  const cases: [action: string, changes: Payload, refusal: { status: number; message: RegExp }][] = [
-    ['v2_pending_start', { revision: revision - 1 }, { status: 409, message: /版本已变化/ }],
-    [
-      'v2_pending_update',
-      { mode: '定时', scheduled_at: '2020-01-01T00:00:00Z' },
-      { status: 400, message: /将来的时间/ },
-    ],
-    ['v2_pending_update', { mode: '定时' }, { status: 400, message: /将来的时间/ }],
+  const cases: [action: string, changes: Payload, refusal: RegExp][] = [
+    ['v2_pending_start', { revision: revision - 1 }, /版本已变化/],
+    ['v2_pending_update', { mode: '定时', scheduled_at: '2020-01-01T00:00:00Z' }, /将来的时间/],
+    ['v2_pending_update', { mode: '定时' }, /将来的时间/],
     [
       'v2_pending_update',
       { mode: '定时', scheduled_at: LATER, participating_link_ids: ['link-9'] },
-      { status: 409, message: /所选链接有变化/ },
+      /所选链接有变化/,
     ],
-    ['v2_pending_retry', {}, { status: 409, message: /没有失败的链接/ }],
+    [
+      'v2_pending_update',
+      { mode: '定时', scheduled_at: LATER, store_record_ids: ['recstore05'] },
+      /不在本轮生成范围内/,
+    ],
+    ['v2_pending_retry', {}, /没有失败的链接/],
   ];
   for (const [action, changes, refusal] of cases)
     await assert.rejects(ask(action, task, changes), refusal, action);
@@ -127,7 +128,7 @@ test('nothing is started without consent, from old data, in the past, or when so
     await invoke('tasks.multi_link', { action: 'v2_task_cancel', task_id });
     return true;
   };
-  await assert.rejects(ask('v2_pending_start', task), { status: 409, message: /在确认时发生变化/ });
+  await assert.rejects(ask('v2_pending_start', task), /已经启动或取消/);
   const left = await read(task);
   assert.deepEqual([left.state, left.executions], ['cancelled', []]);
 

@@ -11,7 +11,7 @@ test('only one product ever becomes the validation source, also when two are ask
   const second = await prepareProduct(opened, opened => fromTable(opened, '玻璃杯'));
   const prepare = ({ id, revision }: typeof first, confirmed = true) =>
     service.prepareValidationSource(id, { revision, confirmed });
-  const status = ({ id }: { id: string }) => service.validationSourceStatus(id, {});
+  const status = ({ id }: { id: string }) => service.validationSourceStatus(id);
 
   const template = await prepareProduct(opened, fromTemplate);
   const listing = await checked('without-product');
@@ -53,6 +53,6 @@ test('a validation source whose record may exist is never created again', async 
   script({ rules: [{ type: 'builder.sop_prepare_commit', do: 'fail_after', message: '连接超时' }] });
   await assert.rejects(prepare(), /连接超时/);
   await assert.rejects(prepare(), /结果未知.*禁止重试/);
-  assert.partialDeepStrictEqual(await service.validationSourceStatus(id, {}), { ready: false });
+  assert.partialDeepStrictEqual(await service.validationSourceStatus(id), { ready: false });
   assert.equal(sent('builder.sop_prepare_commit'), 1);
 });

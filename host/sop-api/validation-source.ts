@@ -9,7 +9,7 @@ import { currentMatrix } from '../../workbench/preparation/readiness.ts';
 import { capture } from '../../workbench/sources/multi-link-freeze-source.ts';
 import { readChecked } from './approval.ts';
 import { readDraft } from './draft.ts';
-import { type BindAnswer, bindInTurn, requireLendable } from './prepare-bind.ts';
+import { type BindAnswer, bindAnswer, bindInTurn, requireLendable } from './prepare-bind.ts';
 import type { Service } from './service.ts';
 
 /*
@@ -50,8 +50,7 @@ export function prepareValidationSource(
       const known = jobs.get(id);
       if (known.validation_source) {
         if (isUnclear(known)) throw refuse('验证来源创建结果未知，请先核对Feishu记录；禁止重试');
-        const { record_id, state, stage } = known;
-        return { id, record_id, state, stage, bind_ready: true, prepare_only: true, idempotent: true };
+        return { ...bindAnswer(known), prepare_only: true, idempotent: true };
       }
       requireEligible(service, known);
       const bound = await bindInTurn(service, id, body, save, {
@@ -86,16 +85,11 @@ export async function validationSourceStatus(service: Service, id: string): Prom
 }
 
 function statusOfSource(job: ListingJob): ValidationStatus {
-  const { id, record_id, state } = job;
   if (isUnclear(job)) {
     const reason = '验证来源创建结果未知或身份未完成，请核对Feishu记录；禁止重试';
-    return { ready: false, reason, id, prepare_only: true };
+    return { ready: false, reason, id: job.id, prepare_only: true };
   }
-  const reason = '验证来源已创建';
-  return {
-    ...{ ready: true, reason, id, record_id, state },
-    ...{ bind_ready: true, prepare_only: true, idempotent: true },
-  };
+  return { ready: true, reason: '验证来源已创建', ...bindAnswer(job), prepare_only: true, idempotent: true };
 }
 
 function isUnclear({ validation_pending, bind_pending, state, record_id }: ListingJob): boolean {

@@ -17,7 +17,7 @@ const LISTING_TEXTS = {
     agree: '资料及低价已核对，执行上架',
   },
   prepare_bind: {
-    purpose: '确认后只创建商品记录，供绑定商品身份，不会上架。',
+    purpose: '确认后只创建商品记录，用来生成多个链接，不会上架。之后商品资料不能再修改。',
     agree: '资料已核对，创建记录',
   },
   plan_record: {
@@ -33,7 +33,7 @@ const LISTING_TEXTS = {
 const PENDING_ACTIONS: Record<PendingActionConfirmation['action'], string> = {
   v2_pending_start: '启动上架',
   v2_pending_retry: '重新上架失败的链接',
-  v2_pending_update: '更改上架计划',
+  v2_pending_update: '定时上架',
 };
 
 /** Asks the seller in windows of the host, so that no page can answer. */

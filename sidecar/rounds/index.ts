@@ -16,6 +16,7 @@ import {
 } from '../../contract/rounds/state.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
+import { readStore } from '../stores.ts';
 import { forgetInterrupted } from '../tasks/batches.ts';
 import { readTasks } from '../tasks/task-records.ts';
 import { takeProgress, takeResult } from './image-requests.ts';
@@ -29,6 +30,7 @@ import {
   listPending,
   readPending,
   retryPending,
+  reviewPending,
   startPending,
   updatePending,
 } from './publishing/pending-tasks.ts';
@@ -48,7 +50,7 @@ import {
 } from './records.ts';
 import { keepPreview, readPreview, workOnTexts } from './sku-texts.ts';
 import { takeSkuResult } from './sku-words.ts';
-import { confirmSource, currentSource, readSource } from './source.ts';
+import { confirmSource, currentSource, readSource, storesOf } from './source.ts';
 import { stateOf } from './state.ts';
 import { thumbnail } from './thumbnails.ts';
 import { decideOnTitle, workOnTitle } from './titles.ts';
@@ -66,7 +68,12 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_source: readSource,
   v2_source_reextract: currentSource,
   v2_source_confirm: confirmSource,
-  v2_create: createRound,
+  v2_create(content, sidecar) {
+    // Its images are paid for: another program may name a store that isn't there.
+    if (!storesOf(content).every(id => readStore(sidecar.records, id)))
+      throw refuse('所选店铺已不在店铺配置中，请刷新店铺列表后重新选择', 'not_found');
+    return createRound(content, sidecar);
+  },
   v2_clone_editable: copyRound,
   v2_state: (content, { records }) => ({ state: stateOf(findRound(records, content), records) }),
   v2_generate: withState((content, sidecar) =>
@@ -114,6 +121,7 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_pending_update: updatePending,
   v2_pending_start: startPending,
   v2_pending_retry: retryPending,
+  v2_pending_review: reviewPending,
 
   v2_binding_identity: (content, { records }) => {
     const { prepared } = findRound(records, content).source;

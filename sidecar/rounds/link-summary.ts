@@ -27,13 +27,16 @@ export function summaryOf(link: StoredLink): LinkSummary {
   };
 }
 
-function blockerOf({ title, images, sku }: StoredLink): string {
+function blockerOf(link: StoredLink): string {
+  const { title, images, sku } = link;
   const missing = images.slots.filter(slot => !slot.current_version_id).length;
   // Of an image that never came, nobody can say whether it comes. The one before is good enough.
   const isChanging = images.changes.some(
     ({ version_id, request }) => version_id !== '' || request.state === 'generating',
   );
   if (!title.current_title) return '还没有标题';
+  // It would come after the start, when nothing may change any more.
+  if (isTitleOpen(link)) return '标题还在重写';
   if (missing > 0) return `还缺 ${missing} 张主图`;
   if (sku.status.status === 'failed') return 'SKU文案没有写成';
   if (sku.status.status !== 'completed') return '还没有SKU文案';

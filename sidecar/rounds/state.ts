@@ -9,8 +9,8 @@ import type {
 import type { Records } from '../database.ts';
 import { flowOf } from './link-summary.ts';
 import { sourceStanding } from './prepared-source.ts';
-import { pricesOf, snapshotOf } from './publishing/listing.ts';
-import { readRoundTasks } from './publishing/round-tasks.ts';
+import { snapshotOf } from './publishing/snapshot.ts';
+import { readStarts } from './publishing/start-records.ts';
 import {
   linksOf,
   readTexts,
@@ -21,6 +21,7 @@ import {
   type StoredTexts,
   type TextsOfLink,
 } from './records.ts';
+import { pricesOf } from './store-prices.ts';
 
 /** A round as its pages show it. */
 export function stateOf(round: StoredRound, records: Records): MultiLinkPlanState {
@@ -63,7 +64,7 @@ function byLink<T>(links: StoredLink[], read: (link: StoredLink) => T): Record<s
 }
 
 function hasBegun({ plan_id }: StoredRound, records: Records): boolean {
-  return readRoundTasks(records).some(start => start.plan_id === plan_id && start.state === 'started');
+  return readStarts(records).some(start => start.plan_id === plan_id && start.state === 'started');
 }
 
 function shownSlot(link: StoredLink, slot: StoredSlot, images: UsedImage[]): ImageSlot {

@@ -34,16 +34,11 @@ export interface Batch {
    * this batch is stored here.
    */
   overtaken?: Execution[];
-  /** Its tasks that were open when the program ended. The seller hasn't read about them yet. */
-  interrupted?: Interrupted[];
+  /** Its links as they were when the program ended in the middle. The seller hasn't read about them yet. */
+  interrupted?: Execution[];
   /** Empty while the batch is running. */
   finished_at: string;
   reply: RunReply | null;
-}
-
-export interface Interrupted extends Pick<Execution, 'task_key' | 'error'> {
-  before: Execution['state'];
-  after: Execution['state'];
 }
 
 const BATCHES: Kind<Batch> = { name: 'batches' };
@@ -87,18 +82,15 @@ export function prepareBatches(sidecar: Sidecar): void {
   records.change(() => {
     for (const batch of readBatches(records)) {
       if (batch.finished_at) continue;
-      const open = executionsOf(batch, records).filter(execution => !hasEnded(execution));
-      sendProgress(endEarly(batch, '失败', INTERRUPTED, sidecar), sidecar);
-      const interrupted = open.map(({ task_key, state: before }): Interrupted => {
-        const { state: after, error } = readExecution(records, task_key) as Execution;
-        return { task_key, before, after, error };
-      });
-      records.write(BATCHES, batch.id, { ...findBatch(records, batch.id), interrupted });
+      const interrupted = executionsOf(batch, records).filter(
+        execution => !hasEnded(execution) && findTask(records, execution.task_key).link,
+      );
+      sendProgress(endEarly({ ...batch, interrupted }, '失败', INTERRUPTED, sidecar), sidecar);
     }
   });
 }
 
-/** The seller has read about all interrupted tasks. */
+/** The seller has read about all interrupted links. */
 export function forgetInterrupted(records: Records): void {
   for (const { interrupted, ...batch } of readBatches(records))
     if (interrupted) records.write(BATCHES, batch.id, batch);

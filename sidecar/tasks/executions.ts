@@ -7,6 +7,7 @@ import {
   RUN_UNDERWAY,
   type RunRecord,
 } from '../../contract/runs.ts';
+import type { TaskPhase } from '../../contract/task-phases.ts';
 import { TASK_SUBMITTED, TASK_UNCONFIRMED, type TaskResult, type TaskState } from '../../contract/tasks.ts';
 import { now, timestamp, unixSeconds } from '../clock.ts';
 import type { Kind, Records } from '../database.ts';
@@ -37,6 +38,16 @@ export interface Execution {
 type Ending = '已完成' | '失败' | '待确认' | '已取消';
 
 const EXECUTIONS: Kind<Execution> = { name: 'executions' };
+
+export const PHASES: Record<Execution['state'], TaskPhase> = {
+  等待: 'waiting',
+  运行中: 'running',
+  已暂停: 'paused',
+  已完成: 'success',
+  失败: 'failed',
+  待确认: 'uncertain',
+  已取消: 'cancelled',
+};
 
 const QUEUED = '等待执行';
 const OPEN_STORE = '打开店铺';

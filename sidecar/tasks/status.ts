@@ -2,19 +2,16 @@ import { type ManualState, TASK_UNCONFIRMED, type TaskExecutionStatus } from '..
 import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { advanceOnRead, type Batch, readBatches } from './batches.ts';
-import { ENDINGS, type Execution, readExecutions } from './executions.ts';
+import { ENDINGS, type Execution, PHASES, readExecutions } from './executions.ts';
 import { plannedTasks } from './schedules.ts';
 import { placeOf, readTasks, type Task } from './task-records.ts';
 
-/** For each state, the name that the screens' rules use, and the text that the seller reads. */
-const DISPLAY: Record<Execution['state'], [display_state: string, display_status: string]> = {
-  等待: ['waiting', '等待执行'],
-  运行中: ['running', '上架中'],
-  已暂停: ['paused', '已暂停'],
-  已完成: ['success', '已发布'],
-  失败: ['failed', '失败'],
-  待确认: ['uncertain', TASK_UNCONFIRMED],
-  已取消: ['cancelled', '已取消'],
+/** What the seller reads, where it isn't the state itself. */
+const DISPLAY: Partial<Record<Execution['state'], string>> = {
+  等待: '等待执行',
+  运行中: '上架中',
+  已完成: '已发布',
+  待确认: TASK_UNCONFIRMED,
 };
 
 /** A planned task shows this in place of its last result. */
@@ -63,7 +60,6 @@ function executionStatuses(records: Records, tasks: ReadonlyMap<string, Task>): 
     const task = tasks.get(task_key) as Task;
     const live = batch.finished_at === '';
     const status = state in ENDINGS ? ENDINGS[state as keyof typeof ENDINGS].status : '';
-    const [display_state, display_status] = DISPLAY[state];
     return {
       task_key,
       state,
@@ -84,8 +80,8 @@ function executionStatuses(records: Records, tasks: ReadonlyMap<string, Task>): 
       batch_finished_at: batch.finished_at,
       finished_at,
       last_run: finished_at ? { finished_at, result: status } : null,
-      display_state,
-      display_status: paused && state !== '已暂停' ? '暂停中' : display_status,
+      display_state: PHASES[state],
+      display_status: paused && state !== '已暂停' ? '暂停中' : (DISPLAY[state] ?? state),
       error,
     };
   });

@@ -186,9 +186,7 @@ export function rowsOf(tasks: readonly Task[]): ListingTaskRow[] {
     execution_key: task.key,
     sku_error: '',
     replacing: false,
-    ...(links.has(placeOf(task)) && {
-      multi_link: { items: (links.get(placeOf(task)) ?? []).flatMap(linkRow) },
-    }),
+    ...(links.has(task.key) && { multi_link: { items: links.get(task.key)?.flatMap(linkRow) } }),
   }));
 }
 

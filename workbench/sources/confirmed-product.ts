@@ -4,24 +4,14 @@ import { isFilled } from '../../contract/payload.ts';
 import type { PreparationRecord, ProductFact } from '../../contract/preparation.ts';
 import { withOwnCodes } from '../../contract/product-codes.ts';
 import type { PlannedSkuText, ProductPlan } from '../../contract/product-plan.ts';
-import type { FactSource, FrozenFact, SkuInput } from '../../contract/rounds/frozen-source.ts';
+import type { FactSource, FrozenFact, SourceOrigin } from '../../contract/rounds/frozen-source.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { skuFactIds } from './sku-fact-ids.ts';
 
 /** A product as its seller has confirmed it, with all that its titles and its SKUs may rest on. */
 export interface ConfirmedProduct {
-  origin: Pick<
-    SkuInput,
-    | 'source_job_id'
-    | 'source_builder_id'
-    | 'adopted_state'
-    | 'plan_revision'
-    | 'adopted_at'
-    | 'preparation_revision'
-    | 'builder_revision'
-    | 'category'
-  >;
+  origin: SourceOrigin;
   adopted: ProductPlan;
   facts: FrozenFact[];
   fact_sources: (FactSource & { source: string })[];

@@ -18,8 +18,7 @@ export function capture(job: ListingJob, draft: Draft): SourceCapture {
   requireBound(job);
   const { id, builder_id, record_id } = job;
   if (builder_id !== draft.id) throw refuse('Builder身份与显式绑定不一致');
-  const title = captureTitle(job, draft);
-  const sku = captureSkus(job, draft);
+  const { title, sku } = captureInputs(job, draft);
   return frozen({
     contract: 'multi-link-freeze-source-v1',
     feishu_parent_record_id: record_id,
@@ -29,4 +28,9 @@ export function capture(job: ListingJob, draft: Draft): SourceCapture {
     title,
     sku,
   });
+}
+
+/** The same for a product that doesn't have its record yet. */
+export function captureInputs(job: ListingJob, draft: Draft): Pick<SourceCapture, 'title' | 'sku'> {
+  return { title: captureTitle(job, draft), sku: captureSkus(job, draft) };
 }

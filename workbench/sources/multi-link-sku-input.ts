@@ -2,12 +2,13 @@ import type { Draft, DraftSku } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { frozenSku, type SkuInput, type SkuRulesPreview } from '../../contract/rounds/frozen-source.ts';
+import { statesFact } from '../../contract/sop-sku-limits.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { frozen } from '../../platform/frozen.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { withDigests } from '../../platform/source-digests.ts';
 import { readConfirmed } from './confirmed-product.ts';
-import { provenanceOf, readMode, type WordsRule } from './sku-preview-provenance.ts';
+import { provenanceOf, readMode, UNPROVEN_WORDS, type WordsRule } from './sku-preview-provenance.ts';
 import { previewTexts } from './sop-sku-copy/preview.ts';
 
 /** Takes the SKUs of a prepared product with the prices, stocks and images that no text can change. */
@@ -53,6 +54,8 @@ function readWords(rules: unknown): unknown[] {
     const mode = readMode(others.mode);
     const words = (text: unknown, unused: string) =>
       mode !== unused && typeof text === 'string' ? text : '';
-    return { ...others, mode, prefix: words(prefix, 'suffix'), suffix: words(suffix, 'prefix') };
+    const added = { prefix: words(prefix, 'suffix'), suffix: words(suffix, 'prefix') };
+    if (statesFact(added.prefix + added.suffix)) throw refuse(UNPROVEN_WORDS);
+    return { ...others, mode, ...added };
   });
 }

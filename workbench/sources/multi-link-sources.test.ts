@@ -137,6 +137,7 @@ test('words are tried on a bound product without any trace in it', () => {
   assert.equal(provenance.source_digest, captureSkus(job, draft).snapshot_digest);
   for (const rules of [[], [rule, rule, rule], {}, undefined])
     assert.throws(() => previewPrefixSuffix(job, draft, rules), { message: '请选择规格一或规格二文案' });
+  assert.throws(() => previewPrefixSuffix(job, draft, [{ ...rule, prefix: '2件装' }]), /未证实/);
 });
 
 type Rule = Partial<Record<keyof SkuPreviewRequest['operations'][number] | 'mode', unknown>>;

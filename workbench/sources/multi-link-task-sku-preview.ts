@@ -13,7 +13,7 @@ import {
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { isUnchanged } from '../../platform/source-digests.ts';
-import { provenanceOf, readMode, type WordsRule } from './sku-preview-provenance.ts';
+import { provenanceOf, readMode, UNPROVEN_WORDS, type WordsRule } from './sku-preview-provenance.ts';
 import { claimsOf } from './sop-sku-copy/claims.ts';
 import { PREVIEW_WARNINGS } from './sop-sku-copy/preview.ts';
 import { applyPrefixSuffixRows, isConditions, isPhrase, readRules } from './sop-sku-copy/rules.ts';
@@ -74,7 +74,7 @@ function readWords(operations: unknown, { skus, specs }: SkuInput): WordsRule[] 
     const words = `${prefix}${suffix}`;
     const isMisplaced = (mode === 'prefix' && suffix) || (mode === 'suffix' && prefix);
     if (isMisplaced || ![prefix, suffix].every(isPhrase) || statesFact(words) || !isConditions(conditions))
-      throw refuse('SKU文案规则包含未证实规格事实');
+      throw refuse(UNPROVEN_WORDS);
     if (rule.dimension === 'value2' && words && !specs[1]) throw refuse('无第二规格时不能添加第二维文案');
     const sku_ids = rule.sku_ids ?? (sku_id ? [sku_id] : all);
     const isScope =

@@ -9,6 +9,8 @@ export interface WordsRule extends SkuCopyRule {
   mode: WordsPosition;
 }
 
+export const UNPROVEN_WORDS = 'SKU文案规则包含未证实规格事实';
+
 const MODES: readonly unknown[] = ['prefix', 'suffix', 'both'] satisfies WordsPosition[];
 
 export function readMode(mode: unknown = 'both'): WordsPosition {

@@ -14,7 +14,7 @@ import { tellFailure } from '../../kit/tell-failure.ts';
 import { READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
 import { copyRound } from '../copy-round.ts';
 import { createOpenRound, type OpenRound } from '../open-round/index.ts';
-import { sendAction as send } from '../send-action.ts';
+import { sendAction } from '../send-action.ts';
 import { freeStores, type StoreChoice, storeChoices, type TaskStore } from './store-choices.ts';
 
 export type Step = 'generate' | 'reextract' | 'copy' | 'open';
@@ -97,7 +97,7 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
   async function readRounds(): Promise<void> {
     const isNewest = roundReads.begin();
     try {
-      const { rounds } = await send('v2_round_list', { parent_record_id }, READ_LIMIT);
+      const { rounds } = await sendAction('v2_round_list', { parent_record_id }, READ_LIMIT);
       if (!isNewest()) return;
       const { rounds: known, stores: shown } = state();
       const stores = keepEqual(shown, storeChoices(taskStores, rounds));
@@ -123,7 +123,7 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
     const isNewest = sourceReads.begin();
     change({ sourceFailure: '' });
     try {
-      const source = await send(
+      const source = await sendAction(
         'v2_source',
         { parent_record_id, store_record_ids: sourceStores() },
         READ_LIMIT,
@@ -169,7 +169,7 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
     const { source_digest, selling_points } = source;
     const stores = { parent_record_id, store_record_ids: [...state().chosen] };
     try {
-      const { blockers } = await send(
+      const { blockers } = await sendAction(
         'v2_source_confirm',
         { ...stores, source_digest, selling_points },
         STEP_LIMIT,
@@ -187,7 +187,7 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
     const { chosen, linkCount } = state();
     createKey ||= `round-${parent_record_id}-${crypto.randomUUID()}`;
     const wish = { parent_record_id, store_record_ids: [...chosen], link_count: linkCount };
-    return send('v2_create', { ...wish, request_key: createKey }, CREATE_LIMIT);
+    return sendAction('v2_create', { ...wish, request_key: createKey }, CREATE_LIMIT);
   }
 
   /** When it fails, the round itself says so, and offers to begin. */
@@ -234,7 +234,7 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
         const isNewest = sourceReads.begin();
         const { source_digest } = source;
         const stores = { parent_record_id, store_record_ids: sourceStores() };
-        const read = await send(
+        const read = await sendAction(
           'v2_source_reextract',
           { ...stores, source_digest, force_reextract: true },
           STEP_LIMIT,
@@ -257,7 +257,7 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
 
     openRound: plan_id =>
       run('open', async () => {
-        show({ plan_id, ...(await send('v2_state', { plan_id }, READ_LIMIT)) });
+        show({ plan_id, ...(await sendAction('v2_state', { plan_id }, READ_LIMIT)) });
       }),
 
     copyRound: source_plan_id =>

@@ -1,10 +1,8 @@
+import type { RoundStore } from '../../../contract/rounds/publishing.ts';
 import { MAX_ROUND_STORES, type MultiLinkRound } from '../../../contract/rounds/state.ts';
 
 /** A store that the product is for. */
-export interface TaskStore {
-  store_record_id: string;
-  store_name: string;
-  code: string;
+export interface TaskStore extends RoundStore {
   /** It has the product already. */
   published: boolean;
 }

@@ -33,7 +33,7 @@ export function findUnclear(
 }
 
 /** What a start would publish: only links that their stores don't have yet. */
-export interface Planned extends Pick<MultiLinkStart, 'selections' | 'store_record_ids'> {
+export interface ChosenStart extends Pick<MultiLinkStart, 'selections' | 'store_record_ids'> {
   /** How many links, and in how many stores altogether. */
   links: number;
   tasks: number;
@@ -41,17 +41,17 @@ export interface Planned extends Pick<MultiLinkStart, 'selections' | 'store_reco
   obstacle: string;
 }
 
-export function plannedStart(
+export function chosenStart(
   { rounds, ticked, leftOut }: TickedRounds,
   chosenStores: readonly string[],
-): Planned {
+): ChosenStart {
   // The order of the clicks doesn't matter: the same choice is the same start.
   const rows = Object.values(rounds ?? {}).filter(({ plan_id }) => ticked.includes(plan_id));
-  const wanted = rows.flatMap(row => chosenLinks(row, leftOut).map(link => ({ row, link })));
-  const open = wanted.flatMap(({ row, link }) =>
-    chosenStores.filter(store => !isIn(link, store)).map(store => ({ row, link, store })),
+  const wanted = rows.flatMap(row => chosenLinks(row, leftOut));
+  const open = wanted.flatMap(link =>
+    chosenStores.filter(store => !isIn(link, store)).map(store => ({ link, store })),
   );
-  const links = Map.groupBy(open, ({ link }) => link);
+  const links = new Set(open.map(({ link }) => link));
   const selections = rows.flatMap(row => {
     const link_ids = row.links.filter(link => links.has(link)).map(({ link_id }) => link_id);
     return link_ids.length > 0 ? { plan_id: row.plan_id, link_ids } : [];

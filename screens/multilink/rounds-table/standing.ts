@@ -71,10 +71,9 @@ function phaseOf(phases: readonly RoundPhase[]): RoundPhase {
 }
 
 /** What the seller has to look at comes first. */
-const ORDER: readonly RoundPhase[] = [
-  ...['running', 'paused', 'uncertain', 'failed', 'pending', 'missed'],
-  ...['waiting', 'generating', 'cancelled', 'planned', 'success', 'inactive'],
-] as RoundPhase[];
+const FIRST: readonly RoundPhase[] = ['running', 'paused', 'uncertain', 'failed', 'pending', 'missed'];
+const LAST: readonly RoundPhase[] = ['waiting', 'generating', 'cancelled', 'planned', 'success', 'inactive'];
+const ORDER = [...FIRST, ...LAST];
 
 /** The rounds by id. Those that are on screen already keep their order, whatever becomes of them; new ones come first. */
 export function inOrder(rows: readonly MultiLinkTaskRow[], before: readonly string[]): string[] {

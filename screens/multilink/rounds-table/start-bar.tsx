@@ -6,7 +6,7 @@ import { ActionButton, focusPart, useFocusReturn } from '../../kit/actions/index
 import { DateField } from '../../kit/date-field.tsx';
 import { StoreSelect } from '../../kit/store-select.tsx';
 import { LastFailure } from '../last-failure.tsx';
-import { isIn, plannedStart } from './choice.ts';
+import { chosenStart, isIn } from './choice.ts';
 import type { MultiLinkTaskTableProps } from './index.tsx';
 import { storeLabel } from './standing.ts';
 import type { RoundsTableState } from './table.ts';
@@ -28,8 +28,7 @@ export function StartBar({ chosenStores, onStoresChange }: Props) {
 
   const options = storeOptions({ rounds, ticked });
   const shown = chosenStores.filter(id => options.some(({ value }) => value === id));
-  const planned = plannedStart({ rounds, ticked, leftOut }, shown);
-  const { links, tasks, store_record_ids, obstacle } = planned;
+  const { links, tasks, store_record_ids, obstacle } = chosenStart({ rounds, ticked, leftOut }, shown);
   const button = (mode: StartMode) => ({
     loading: starting === mode,
     disabled: starting !== null || obstacle !== '',
@@ -58,7 +57,7 @@ export function StartBar({ chosenStores, onStoresChange }: Props) {
           change={ids => onStoresChange([...ids, ...chosenStores.filter(id => !shown.includes(id))])}
         />
         {ticked.length > 0 && (
-          <span className={`rounds-planned ${obstacle ? 'round-warning' : 'task-secondary'}`}>
+          <span className={`rounds-chosen ${obstacle ? 'round-warning' : 'task-secondary'}`}>
             {obstacle || `${links} 个链接 · ${store_record_ids.length} 家店铺 · 共 ${tasks} 条任务`}
           </span>
         )}

@@ -9,7 +9,7 @@ import type {
 } from '../../../contract/rounds/publishing.ts';
 import type { Question } from '../../kit/actions/index.ts';
 import { writePageState } from '../../kit/page-state.ts';
-import { plannedStart } from './choice.ts';
+import { chosenStart } from './choice.ts';
 import { createRoundsTable } from './table.ts';
 
 interface Sent extends MultiLinkStart {
@@ -94,10 +94,10 @@ test('ticks and chosen links stay while the rounds are read, as long as the roun
   rows = [row('mug', { title: '新标题' }), row('box', { state: 'running', startable: false })];
   await table.read();
   assert.deepEqual(table.state().ticked, ['mug']);
-  assert.deepEqual(plannedStart(table.state(), ['a']).selections, [{ plan_id: 'mug', link_ids: ['link-1'] }]);
+  assert.deepEqual(chosenStart(table.state(), ['a']).selections, [{ plan_id: 'mug', link_ids: ['link-1'] }]);
 
   for (const isTicked of [false, true]) table.tick('mug', isTicked);
-  assert.equal(plannedStart(table.state(), ['a']).links, 1);
+  assert.equal(chosenStart(table.state(), ['a']).links, 1);
 
   rows = [];
   await table.read();
@@ -110,7 +110,7 @@ test('ticks and chosen links stay while the rounds are read, as long as the roun
   const later = await openTable();
   for (const { tick, state } of [table, later]) {
     tick('mug', true);
-    assert.equal(plannedStart(state(), ['b']).links, 1);
+    assert.equal(chosenStart(state(), ['b']).links, 1);
   }
 });
 
@@ -150,9 +150,9 @@ test('only what the stores don’t have yet counts and is sent', async () => {
     [['a', 'c'], 3, 4, /^box：c旗舰店不在本轮生成范围内，请重新生成时把这家店也勾上，或先不选这家店$/],
   ];
   for (const [chosen, links, tasks, obstacle] of cases) {
-    const planned = plannedStart(table.state(), chosen);
-    assert.deepEqual([planned.links, planned.tasks], [links, tasks]);
-    assert.match(planned.obstacle, obstacle);
+    const start = chosenStart(table.state(), chosen);
+    assert.deepEqual([start.links, start.tasks], [links, tasks]);
+    assert.match(start.obstacle, obstacle);
   }
   await table.start('立即', ['a', 'c']);
   assert.deepEqual(starts(), []);
@@ -160,7 +160,7 @@ test('only what the stores don’t have yet counts and is sent', async () => {
   assert.deepEqual(starts()[0]?.selections, [{ plan_id: 'mug', link_ids: ['link-2'] }]);
 
   table.tick('box', true);
-  assert.match(plannedStart(table.state(), ['a']).obstacle, /都已上架/);
+  assert.match(chosenStart(table.state(), ['a']).obstacle, /都已上架/);
 });
 
 test('a start whose answer was lost is the same one at the next click, until the list shows it', async () => {
@@ -300,6 +300,21 @@ test('the result of a run that the seller has closed stays closed until the next
   rows = [row('mug', { last_run })];
   (await openTable()).closeLastRun('mug');
   assert.equal((await openTable()).state().closedRuns.mug, last_run.at);
+});
+
+test('each interruption is told, also when the seller has closed the notice of the last one', async () => {
+  const cleanup_summary = { count: 1, entries: [] };
+  const interrupted = () => ({ rows, cleanup_summary });
+  answers.v2_task_list = [interrupted, interrupted];
+  const table = await openTable();
+  const late = table.read();
+  table.closeCleanup();
+  await late;
+  assert.equal(table.state().cleanup, null);
+  await table.read();
+  answers.v2_task_list = [interrupted];
+  await table.read();
+  assert.deepEqual(table.state().cleanup, cleanup_summary);
 });
 
 test('a round that was finished since the last read is ticked for the seller who wants to publish it', async () => {

@@ -18,7 +18,7 @@ import { tellFailure } from '../../kit/tell-failure.ts';
 import { READ_LIMIT, SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { sendAction } from '../send-action.ts';
-import { findUnclear, plannedStart, type TickedRounds } from './choice.ts';
+import { chosenStart, findUnclear, type TickedRounds } from './choice.ts';
 import { closeRun, readClosedRuns } from './closed-runs.ts';
 import { inOrder } from './standing.ts';
 import { createStarts } from './starts.ts';
@@ -95,7 +95,6 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   let next = '';
   /** The next read may put the rounds into another order. */
   let ordersAnew = false;
-  let isCleanupClosed = false;
 
   async function read(): Promise<void> {
     const isNewest = reads.begin();
@@ -107,7 +106,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       );
       if (!isNewest()) return;
       takeOver(rows);
-      change({ cleanup: isCleanupClosed ? null : keepEqual(state().cleanup, cleanup_summary) });
+      change({ cleanup: keepEqual(state().cleanup, cleanup_summary) });
     } catch (failure) {
       if (isNewest()) change({ readFailure: userErrorText(failure) });
     }
@@ -140,8 +139,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
 
   /** Links that the seller doesn't want stay left out: nobody would see that a new tick has taken them in again. */
   function tick(planId: string, isTicked: boolean): void {
-    const others = state().ticked.filter(id => id !== planId);
-    change({ ticked: isTicked ? [...others, planId] : others });
+    change({ ticked: withEntry(state().ticked, planId, isTicked) });
   }
 
   /** What was started isn't ticked any more. */
@@ -195,14 +193,12 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
 
     chooseLink(planId, linkId, isChosen) {
       const { leftOut } = state();
-      const others = (leftOut[planId] ?? []).filter(id => id !== linkId);
-      change({ leftOut: { ...leftOut, [planId]: isChosen ? others : [...others, linkId] } });
+      change({ leftOut: { ...leftOut, [planId]: withEntry(leftOut[planId] ?? [], linkId, !isChosen) } });
       writePageState(LEFT_OUT, state().leftOut);
     },
 
     unfold(planId, isUnfolded) {
-      const others = state().unfolded.filter(id => id !== planId);
-      change({ unfolded: isUnfolded ? [...others, planId] : others });
+      change({ unfolded: withEntry(state().unfolded, planId, isUnfolded) });
     },
 
     closeLastRun(planId) {
@@ -210,9 +206,10 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       change({ closedRuns: closeRun(planId, at) });
     },
 
-    /** When that isn't stored, the notice comes once more after the next start. Nothing is lost. */
+    /** When that isn't stored, the notice comes once more. Nothing is lost. */
     closeCleanup() {
-      isCleanupClosed = true;
+      // Their answers still have the notice.
+      reads.dropOpen();
       change({ cleanup: null });
       sendAction('v2_cleanup_ack', {}, SAVE_LIMIT).catch(() => {});
     },
@@ -220,7 +217,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
     async start(mode, storeIds) {
       if (state().starting || !isTypingTaken()) return;
       const { startTime } = state();
-      const { obstacle, selections, store_record_ids } = plannedStart(state(), storeIds);
+      const { obstacle, selections, store_record_ids } = chosenStart(state(), storeIds);
       const missing = obstacle || (mode === '定时' && !startTime ? '请先填写定时启动时间' : '');
       if (missing) return void message.warning(missing);
       change({ starting: mode, failure: null });
@@ -260,6 +257,12 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       return failure;
     },
   };
+}
+
+/** The same ids with this one at the end, or without it. */
+function withEntry(ids: readonly string[], entry: string, isIn: boolean): string[] {
+  const others = ids.filter(id => id !== entry);
+  return isIn ? [...others, entry] : others;
 }
 
 function isBusy({ rounds }: RoundsTableState): boolean {

@@ -24,11 +24,7 @@ interface Props {
 }
 
 /** A round on the page of publish tasks. From here, the seller also gets to the other rounds of its product. */
-export function MultiLinkRoundsView(props: Props) {
-  return <RoundsView key={props.planId} {...props} />;
-}
-
-function RoundsView({ planId, parentRecordId, onClose, toPublish }: Props) {
+export function MultiLinkRoundsView({ planId, parentRecordId, onClose, toPublish }: Props) {
   const [round, show] = useState(() => createOpenRound(planId));
   // A copy is a further one.
   const { content: rounds = [], read } = useAnswer(

@@ -175,6 +175,8 @@ test('the main button is the next step from a product without a plan to its publ
     ['采用方案', { unsaved: { final_title: '收纳箱' } }],
     ['采用并做图', { plan: { ...review, proposed: withAi } }],
     ['继续上架', { plan: adopted }],
+    // Another program makes its links.
+    ['查看上架任务', { plan: adopted, job: { state: 'bind_ready' } }],
     ['重新采用', { plan: adopted, form: { skus: [{ ...sku, price: 10 }] } }],
     ['去核对', { plan: record('commit_uncertain') }],
     ['去上架', { plan: { ...record('committed'), task_handoff: { status: 'synced' } } }],

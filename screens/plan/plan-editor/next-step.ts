@@ -31,12 +31,17 @@ export interface Steps {
  * plan editor have the same main button.
  */
 export function nextSteps(editor: Editor): Steps {
-  const { product, state, facts } = editor;
+  const { product, job, state, facts, navigate } = editor;
   const { plan, isAdopted, isOtherStrategy, record, policy } = facts;
   if (!plan)
     return {
       hint: isOtherStrategy ? '按现在的对标方式重新生成' : '生成后在这里核对并采用',
       main: { label: GENERATE, take: () => generatePlan(product, state.unsaved.instruction) },
+    };
+  if (job.state === 'bind_ready')
+    return {
+      hint: '已用来生成多个链接，在“多链接任务”里上架',
+      main: { label: '查看上架任务', take: () => navigate('tasks') },
     };
   const { adopted_version: version } = record;
   if (isAdopted && version && !version.product_plan_only) return stepsAfterAdoption(editor);

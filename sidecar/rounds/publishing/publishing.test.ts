@@ -15,7 +15,7 @@ import { DAY, LINKS, MORNING, NINE, STORES, withRounds } from './test-rounds-to-
 test('each link gets into each store once, whatever the stores do and whenever the sidecar ends', async t => {
   const rounds = await withRounds(t, { on_submission: 'refuse' });
   const { act, row, request, reached, states, published, setStore, invoke, script } = rounds;
-  script({ step_ms: 20 });
+  script({ step_ms: 0 });
   const first = request();
   const replies = await Promise.all([act('v2_task_start', first), act('v2_task_start', first)]);
   assert.deepEqual(
@@ -23,13 +23,20 @@ test('each link gets into each store once, whatever the stores do and whenever t
     [true, true],
   );
   const isOnItsWay = async () => (await row()).links[2]?.executions[0]?.state === 'running';
-  while (!(await isOnItsWay()));
+  while (!(await isOnItsWay())) await invoke('tasks.status');
   await rounds.kill();
   assert.deepEqual(await states(), [
     ['success', 'failed', 'failed'],
     ['success', 'failed', 'failed'],
     ['failed', 'failed', 'failed'],
   ]);
+  const cleanup = async () => (await act('v2_task_list', { publish_date: DAY })).cleanup_summary;
+  assert.partialDeepStrictEqual(await cleanup(), {
+    count: 7,
+    entries: [{ label: 'SP-0001的链接 3在“暖屿家居旗舰店”', old_state: 'running', new_state: 'failed' }],
+  });
+  await act('v2_cleanup_ack', {});
+  assert.equal(await cleanup(), undefined);
   assert.equal((await act('v2_task_start', first)).start_confirmed, true);
   assert.equal((await row()).state, 'failed');
 
@@ -77,7 +84,7 @@ test('each link gets into each store once, whatever the stores do and whenever t
 
 test('what can’t be published as it is starts nothing, and says what is wrong', async t => {
   const rounds = await withRounds(t, { rounds: 2, title: link => `第${link}款杯子`.padEnd(30, '好') });
-  const { act, request, plans, plan_id, root, row, setStore, invoke } = rounds;
+  const { act, request, plans, plan_id, root, row, setStore, invoke, script } = rounds;
   const [selection] = request().selections;
   const both = plans.map(plan => ({ plan_id: plan, link_ids: LINKS }));
   const cases: [change: Partial<MultiLinkStart>, message: string | RegExp][] = [
@@ -95,6 +102,14 @@ test('what can’t be published as it is starts nothing, and says what is wrong'
   ];
   for (const [change, message] of cases)
     await assert.rejects(act('v2_task_start', request(change)), { message });
+
+  // The new title would come after the round was frozen.
+  script({ model_ms: 1000 });
+  const other = { plan_id: String(plans[1]), link_id: 'link-1' };
+  await act('v2_title', { ...other, operation: 'regenerate' });
+  await assert.rejects(act('v2_task_start', request({ selections: [{ ...other, link_ids: LINKS }] })), {
+    message: 'SP-0001还不能启动：链接 1 标题还在重写',
+  });
 
   setStore('recstore02', { fields: { 店铺后台名称: '小满厨房生活馆', 是否启用: '否' } });
   await invoke('stores.sync');

@@ -15,7 +15,7 @@ import { type LinkListing, missingImages } from '../../tasks/link-listings.ts';
 import { findTaskOfProduct, linkTask, productOf, type Task } from '../../tasks/task-records.ts';
 import { findRound, linksOf, type StoredLink, type StoredRound, summariesOf } from '../records.ts';
 import { listingsOf } from './listing.ts';
-import type { StartContent } from './round-tasks.ts';
+import type { StartContent } from './start-records.ts';
 
 /** Links of a round that can be published. */
 export interface SelectedLinks {
@@ -29,25 +29,16 @@ export interface SelectedLinks {
   badTitles: string;
 }
 
-/** Refuses whatever can't be published as it is. It changes nothing. */
-export function selectLinks(request: object, sidecar: Sidecar): SelectedLinks {
+/** Refuses whatever can't be published as it is. It changes nothing. `own` are the tasks of a plan that this one replaces. */
+export function selectLinks(request: object, sidecar: Sidecar, own: string[] = []): SelectedLinks {
   const { records } = sidecar;
   const content = contentOf(request);
-  const { participating_link_ids: link_ids, store_record_ids: stores, mode, scheduled_at } = content;
+  const { participating_link_ids: link_ids, store_record_ids: stores } = content;
   const round = findRound(records, content);
   const { plan_id, source, parent_record_id } = round;
-  if (link_ids.length === 0 || stores.length === 0) throw nothingSelected();
-  if (mode === '定时' && !(new Date(scheduled_at ?? '') > now(sidecar)))
-    throw refuse('请选择将来的时间', 'time_passed');
-  const foreign = stores.find(store => !round.store_record_ids.includes(store));
-  if (foreign !== undefined)
-    throw refuse(
-      `${nameOf(records, foreign)}不在本轮生成范围内，请重新生成时把这家店也勾上`,
-      'foreign_store',
-    );
+  requirePlan(content, round, sidecar);
   const blocker = contentBlocker(round, records);
   if (blocker) throw refuse(`${source.product_code}还不能启动：${blocker}`, 'incomplete');
-
   const links = linksOf(records, round).filter(({ active }) => active);
   const chosen = links.filter(({ link_id }) => link_ids.includes(link_id));
   if (chosen.length < link_ids.length) throw refuse('所选链接有变化，请重新勾选', 'selection_changed');
@@ -73,12 +64,28 @@ export function selectLinks(request: object, sidecar: Sidecar): SelectedLinks {
       return linkTask(link, product, store, records);
     }),
   );
-  for (const task of tasks) requireFree(task, records);
+  for (const task of tasks) if (!own.includes(task.key)) requireFree(task, records);
   return {
     ...{ round, content, listings },
     tasks: tasks.filter(({ status }) => status !== '已发布'),
     badTitles: badTitles(source.product_code, links),
   };
+}
+
+/** Fails unless the links have a time and stores of their round to go to. */
+function requirePlan(
+  { participating_link_ids, store_record_ids: stores, mode, scheduled_at }: StartContent,
+  round: StoredRound,
+  sidecar: Sidecar,
+): void {
+  if (participating_link_ids.length === 0 || stores.length === 0) throw nothingSelected();
+  if (mode === '定时' && !(new Date(scheduled_at ?? '') > now(sidecar)))
+    throw refuse('请选择将来的时间', 'time_passed');
+  const foreign = stores.find(store => !round.store_record_ids.includes(store));
+  if (foreign === undefined) return;
+  const store = readStore(sidecar.records, foreign);
+  const name = (store && storeName(store)) || '所选店铺';
+  throw refuse(`${name}不在本轮生成范围内，请重新生成时把这家店也勾上`, 'foreign_store');
 }
 
 function contentOf(request: object): StartContent {
@@ -131,9 +138,4 @@ function badTitles(product_code: string, links: StoredLink[]): string {
         `${product_code}的链接 ${display_index}：标题有 ${length} 个字，要刚好 ${TITLE_LENGTH} 个字`,
     )
     .join('\n');
-}
-
-function nameOf(records: Records, store_record_id: string): string {
-  const store = readStore(records, store_record_id);
-  return (store && storeName(store)) || '所选店铺';
 }

@@ -7,8 +7,8 @@ import { setPaused, stopBatch } from '../../tasks/batches.ts';
 import { namesOf, unapprovedDuplicates } from '../../tasks/duplicates.ts';
 import { type Execution, hasEnded, isSubmitted, settle } from '../../tasks/executions.ts';
 import { findTask, readTasks, type Task } from '../../tasks/task-records.ts';
-import { executionsOfStart, findRoundTask, type RoundTask } from './round-tasks.ts';
 import { requireFree } from './selected-links.ts';
+import { executionsOfStart, findStart, type RoundStart } from './start-records.ts';
 import { runLinks, withdraw } from './starts.ts';
 
 /*
@@ -25,15 +25,18 @@ export function retryLink(request: object, sidecar: Sidecar): null {
   return null;
 }
 
-export function retry(start: RoundTask, tasks: Task[], sidecar: Sidecar): RoundTask {
-  const { records } = sidecar;
-  for (const task of tasks) requireFree(task, records);
-  requireNew(tasks, start.approval, records);
+export function retry(start: RoundStart, tasks: Task[], sidecar: Sidecar): RoundStart {
+  requireRetryable(tasks, start, sidecar.records);
   return runLinks(
     start,
     tasks.map(({ key }) => key),
     sidecar,
   );
+}
+
+export function requireRetryable(tasks: Task[], { approval }: RoundStart, records: Records): void {
+  for (const task of tasks) requireFree(task, records);
+  requireNew(tasks, approval, records);
 }
 
 /** Where nobody can be asked, no store gets a product a second time. */
@@ -49,7 +52,7 @@ export function requireNew(tasks: Task[], approval: string, records: Records): v
 /** Pauses what its stores don't have yet, or continues it. */
 export function pauseStart(request: object, paused: boolean, sidecar: Sidecar): null {
   const { records } = sidecar;
-  const open = executionsOfStart(records, findRoundTask(records, request)).filter(
+  const open = executionsOfStart(records, findStart(records, request)).filter(
     execution => !hasEnded(execution) && !isSubmitted(execution),
   );
   if (open.length === 0) throw refuse('没有可以暂停或继续的链接，请刷新后再看', 'not_running');
@@ -59,9 +62,9 @@ export function pauseStart(request: object, paused: boolean, sidecar: Sidecar): 
 
 export function cancelStart(request: object, sidecar: Sidecar): null {
   const { records } = sidecar;
-  const task = findRoundTask(records, request);
-  if (task.state === 'open' || task.state === 'planned') withdraw(task, 'cancelled', '', records);
-  for (const id of task.batch_ids) stopBatch(id, sidecar);
+  const start = findStart(records, request);
+  if (start.state === 'open' || start.state === 'planned') withdraw(start, 'cancelled', '', records);
+  for (const id of start.batch_ids) stopBatch(id, sidecar);
   return null;
 }
 
@@ -91,9 +94,9 @@ export function reconcile(request: MultiLinkSettlement, sidecar: Sidecar): null 
 function findStarted(
   payload: object,
   records: Records,
-): { start: RoundTask; task: Task; execution: Execution } {
+): { start: RoundStart; task: Task; execution: Execution } {
   const key = requiredText(payload, 'execution_id');
-  const start = findRoundTask(records, payload);
+  const start = findStart(records, payload);
   const execution = executionsOfStart(records, start).find(({ task_key }) => task_key === key);
   if (!execution) throw refuse('这个链接后来又启动过，请刷新后再看', 'not_found');
   return { start, task: findTask(records, key), execution };

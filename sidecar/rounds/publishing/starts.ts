@@ -19,8 +19,8 @@ import {
   showInProduct,
   type Task,
 } from '../../tasks/task-records.ts';
-import { type RoundTask, readRoundTasks, saveRoundTask } from './round-tasks.ts';
 import { nothingSelected, type SelectedLinks, selectLinks } from './selected-links.ts';
+import { type RoundStart, readStarts, saveStart } from './start-records.ts';
 
 const NO_QUESTION: MultiLinkStartReply = {
   start_confirmed: false,
@@ -39,7 +39,7 @@ export function startLinks(request: MultiLinkStart, sidecar: Sidecar): MultiLink
   const start_request_id = requiredText(request, 'start_request_id');
   const { selections, store_record_ids, mode, scheduled_at } = request;
   const content = writtenDigest({ selections, store_record_ids, mode, scheduled_at });
-  const earlier = readRoundTasks(records).find(task => task.start_request_id === start_request_id);
+  const earlier = readStarts(records).find(start => start.start_request_id === start_request_id);
   if (earlier && earlier.request !== content) throw requestConflict();
   if (earlier) return { ...NO_QUESTION, start_confirmed: true };
 
@@ -96,44 +96,44 @@ export function requireOpen(tasks: Task[]): void {
 /** Starts links now, or lets them wait for their time. From now on, nothing in their round changes. */
 export function launch(
   { round, content, listings, tasks }: SelectedLinks,
-  start: Partial<RoundTask>,
+  start: Partial<RoundStart>,
   sidecar: Sidecar,
-): RoundTask {
+): RoundStart {
   const { records } = sidecar;
   const { plan_id, frozen } = round;
   if (!frozen) for (const [link_id, listing] of listings) saveListing(records, { plan_id, link_id }, listing);
   const planned_since = timestamp(sidecar);
   for (const task of tasks) saveTask(records, withPlan(task, planned_since));
   const task_keys = tasks.map(({ key }) => key);
-  const planned = saveRoundTask(records, { ...start, ...content, state: 'planned', reason: '', task_keys });
+  const planned = saveStart(records, { ...start, ...content, state: 'planned', reason: '', task_keys });
   return content.mode === '立即' ? begin(planned, sidecar) : planned;
 }
 
-function begin(task: RoundTask, sidecar: Sidecar): RoundTask {
-  const started = { ...task, state: 'started', started_at: timestamp(sidecar) } as const;
-  return runLinks(started, task.task_keys, sidecar);
+function begin(start: RoundStart, sidecar: Sidecar): RoundStart {
+  const started = { ...start, state: 'started', started_at: timestamp(sidecar) } as const;
+  return runLinks(started, start.task_keys, sidecar);
 }
 
 /** A batch of its own for each try. */
-export function runLinks(task: RoundTask, keys: string[], sidecar: Sidecar): RoundTask {
+export function runLinks(start: RoundStart, keys: string[], sidecar: Sidecar): RoundStart {
   const { records } = sidecar;
   const tasks = keys.map(key => withPlan(findTask(records, key), ''));
   for (const link of tasks) showInProduct(records, link);
-  const id = records.nextId(`${task.task_id}-`);
+  const id = records.nextId(`${start.task_id}-`);
   const { publish_date = '' } = tasks[0] ?? {};
-  startBatch({ id, start_request_id: task.start_request_id, publish_date }, tasks, sidecar);
-  return saveRoundTask(records, { ...task, batch_ids: [...task.batch_ids, id] });
+  startBatch({ id, start_request_id: start.start_request_id, publish_date }, tasks, sidecar);
+  return saveStart(records, { ...start, batch_ids: [...start.batch_ids, id] });
 }
 
 /** Ends a start that hasn't begun. Its links are as if it had never been planned. */
 export function withdraw(
-  task: RoundTask,
+  start: RoundStart,
   state: 'open' | 'cancelled' | 'missed' | 'refused',
   reason: string,
   records: Records,
-): RoundTask {
-  takeBack(task.task_keys, records);
-  return saveRoundTask(records, { ...task, state, reason, task_keys: [] });
+): RoundStart {
+  takeBack(start.task_keys, records);
+  return saveStart(records, { ...start, state, reason, task_keys: [] });
 }
 
 function takeBack(keys: string[], records: Records): void {
@@ -151,25 +151,25 @@ export function prepareStarts(sidecar: Sidecar): void {
   startDueWork(
     {
       waiting: records =>
-        readRoundTasks(records)
+        readStarts(records)
           .filter(({ state }) => state === 'planned')
-          .map(task => ({ task, run_at: task.scheduled_at ?? '' })),
-      miss: ({ task }, { records }) => {
+          .map(planned => ({ planned, run_at: planned.scheduled_at ?? '' })),
+      miss: ({ planned }, { records }) => {
         const stores = new Set(
-          task.task_keys
+          planned.task_keys
             .map(key => findTask(records, key).store)
             .map(({ code, platform_name }) => code || platform_name),
         );
-        withdraw(task, 'missed', `到点时软件没有打开，${[...stores].join('、')} 没有启动`, records);
+        withdraw(planned, 'missed', `到点时软件没有打开，${[...stores].join('、')} 没有启动`, records);
       },
-      start: ({ task }) => startPlanned(task, sidecar),
+      start: ({ planned }) => startPlanned(planned, sidecar),
     },
     sidecar,
   );
 }
 
 /** The links of a planned start that are still to be published, and what speaks against it as things are now. */
-export function planOf({ task_keys, approval }: RoundTask, records: Records) {
+export function planOf({ task_keys, approval }: RoundStart, records: Records) {
   const tasks = task_keys.map(key => findTask(records, key));
   // The seller has decided otherwise since.
   const { marked = [], open = [] } = Object.groupBy(tasks, link =>
@@ -181,17 +181,22 @@ export function planOf({ task_keys, approval }: RoundTask, records: Records) {
   return { marked, open, duplicates: reasons };
 }
 
-function startPlanned(task: RoundTask, sidecar: Sidecar): void {
+function startPlanned(start: RoundStart, sidecar: Sidecar): void {
   const { records } = sidecar;
-  const { marked, open, duplicates } = planOf(task, records);
-  if (open.length === 0) withdraw(task, 'cancelled', '', records);
+  const { marked, open, duplicates } = planOf(start, records);
+  if (open.length === 0) withdraw(start, 'cancelled', '', records);
   else if (duplicates)
-    withdraw(task, 'refused', `到点没有启动，会产生重复商品。仍要上架，请重新启动。\n${duplicates}`, records);
+    withdraw(
+      start,
+      'refused',
+      `到点没有启动，会产生重复商品。仍要上架，请重新启动。\n${duplicates}`,
+      records,
+    );
   else {
     takeBack(
       marked.map(({ key }) => key),
       records,
     );
-    begin({ ...task, task_keys: open.map(({ key }) => key) }, sidecar);
+    begin({ ...start, task_keys: open.map(({ key }) => key) }, sidecar);
   }
 }

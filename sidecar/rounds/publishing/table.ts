@@ -12,22 +12,12 @@ import type { Records } from '../../database.ts';
 import { listedDrafts } from '../../drafts/records.ts';
 import { readStores } from '../../stores.ts';
 import { type Batch, readBatches } from '../../tasks/batches.ts';
-import { type Execution, hasEnded, isSubmitted, readExecutions } from '../../tasks/executions.ts';
+import { type Execution, hasEnded, isSubmitted, PHASES, readExecutions } from '../../tasks/executions.ts';
 import { readTasks, type Task } from '../../tasks/task-records.ts';
 import { readRounds, type StoredRound, summariesOf } from '../records.ts';
-import { type RoundTask, readRoundTasks } from './round-tasks.ts';
 import { contentBlocker } from './selected-links.ts';
+import { type RoundStart, readStarts } from './start-records.ts';
 import { planOf } from './starts.ts';
-
-export const PHASES: Record<Execution['state'], RoundPhase> = {
-  等待: 'waiting',
-  运行中: 'running',
-  已暂停: 'paused',
-  已完成: 'success',
-  失败: 'failed',
-  待确认: 'uncertain',
-  已取消: 'cancelled',
-};
 
 /** Only a round in one of these can be started. */
 const STARTABLE: readonly RoundPhase[] = ['waiting', 'failed', 'cancelled', 'missed', 'pending'];
@@ -54,15 +44,7 @@ let last: { from: unknown[]; rows: MultiLinkTaskRow[] } | undefined;
 /** The rounds of the products that are to be published on a day, and those that were planned for it. Newest last. */
 export function listRounds(request: { publish_date: string }, records: Records): MultiLinkTaskRow[] {
   const day = requiredText(request, 'publish_date');
-  const lists = [
-    readRounds,
-    readRoundTasks,
-    readTasks,
-    readExecutions,
-    readBatches,
-    readStores,
-    listedDrafts,
-  ];
+  const lists = [readRounds, readStarts, readTasks, readExecutions, readBatches, readStores, listedDrafts];
   const from = [day, ...lists.map(read => read(records))];
   if (!last || from.some((list, index) => list !== last?.from[index]))
     last = { from, rows: rowsOfDay(day, records) };
@@ -77,7 +59,7 @@ function rowsOfDay(day: string, records: Records): MultiLinkTaskRow[] {
   );
   // All at once: thousands of single reads would make every poll slow.
   const tasks = Map.groupBy(readTasks(records), ({ link }) => link?.plan_id);
-  const starts = Map.groupBy(readRoundTasks(records), ({ plan_id }) => plan_id);
+  const starts = Map.groupBy(readStarts(records), ({ plan_id }) => plan_id);
   // What was started stays, also when somebody has deleted the product's own listing.
   const rounds = readRounds(records).filter(
     ({ plan_id, parent_record_id }) =>
@@ -102,13 +84,13 @@ function rowsOfDay(day: string, records: Records): MultiLinkTaskRow[] {
 }
 
 /** On that day, the seller looks what has become of it. */
-function isPlannedFor(day: string, { state, scheduled_at }: RoundTask): boolean {
+function isPlannedFor(day: string, { state, scheduled_at }: RoundStart): boolean {
   const isOff = state === 'open' || state === 'cancelled';
   return !isOff && scheduled_at !== null && localDay(new Date(scheduled_at)) === day;
 }
 
 /** The start that can be paused or cancelled: one that is under way, or else the last one. */
-function latestStart(starts: RoundTask[], published: Published[]): RoundTask | undefined {
+function latestStart(starts: RoundStart[], published: Published[]): RoundStart | undefined {
   const live = new Set(
     published.filter(({ execution }) => !hasEnded(execution)).map(({ task_id }) => task_id),
   );
@@ -120,20 +102,15 @@ function latestStart(starts: RoundTask[], published: Published[]): RoundTask | u
 
 function rowOf(
   round: StoredRound,
-  latest: RoundTask | undefined,
+  latest: RoundStart | undefined,
   { published, planned }: { published: Published[]; planned: Task[] },
   batches: ReadonlyMap<string, Batch>,
   records: Records,
 ): MultiLinkTaskRow {
   const { plan_id, parent_record_id: record_id, source, created_at, frozen } = round;
-  const summaries = Object.entries(summariesOf(records, round));
+  const summaries = summariesOf(records, round);
   const content_blocker = contentBlocker(round, records);
-  const state = phaseOf(
-    round,
-    latest,
-    published,
-    summaries.map(([, summary]) => summary),
-  );
+  const state = phaseOf(round, latest, published, Object.values(summaries));
   const ofLatest = published.filter(({ task_id }) => task_id === latest?.task_id);
   const live = ofLatest.filter(({ execution }) => !hasEnded(execution));
   const isPlanned = latest?.state === 'planned';
@@ -166,7 +143,7 @@ function rowOf(
       : null,
     last_run: ended && live.length === 0 ? { at: ended.finished_at, result: resultsOf(ofLatest) } : null,
     stores: round.store_record_ids.map(id => storeOf(id, records)),
-    links: summaries.map(([link_id, { display_index, active, title, blocker }]) => {
+    links: Object.entries(summaries).map(([link_id, { display_index, active, title, blocker }]) => {
       const missing = frozen ? '' : blocker;
       return {
         ...{ link_id, display_index, active, title, content_blocker: missing },
@@ -178,7 +155,7 @@ function rowOf(
 }
 
 /** The seller reads it while they can still do something about it. */
-function planBlocker(start: RoundTask, records: Records): string {
+function planBlocker(start: RoundStart, records: Records): string {
   const { duplicates } = planOf(start, records);
   return duplicates && `到点不会启动，会产生重复商品。仍要上架，请取消后重新安排。\n${duplicates}`;
 }
@@ -199,7 +176,7 @@ export function executionRow({ task, execution, task_id }: Published): MultiLink
   };
 }
 
-function plannedRow({ key, store_record_id }: Task, start: RoundTask | undefined): MultiLinkExecution {
+function plannedRow({ key, store_record_id }: Task, start: RoundStart | undefined): MultiLinkExecution {
   const { task_id = '' } = start ?? {};
   return { ...{ task_id, store_record_id }, execution_id: key, state: 'planned', goods_id: '', error: '' };
 }
@@ -219,7 +196,7 @@ export function storeOf(store_record_id: string, records: Records): RoundStore {
 
 function phaseOf(
   { store_record_ids }: StoredRound,
-  latest: RoundTask | undefined,
+  latest: RoundStart | undefined,
   published: Published[],
   links: { active: boolean; generating: boolean }[],
 ): RoundPhase {

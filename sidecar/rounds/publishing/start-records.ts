@@ -10,15 +10,18 @@ import { ROUNDS, readRound, saveRound } from '../records.ts';
 export type StartContent = OfRound & PendingTaskContent;
 
 /** Links of a round that are started together, now or later. */
-export interface RoundTask extends StartContent {
+export interface RoundStart extends StartContent {
   task_id: string;
   state:
-    | /** A local program has prepared it. Its round can still be changed. */ 'open'
     | 'planned'
     | 'started'
-    | /** Before it began. */ 'cancelled'
     | 'missed'
-    | /** Something spoke against it when its time came. */ 'refused';
+    /** A local program has prepared it. Its round can still be changed. */
+    | 'open'
+    /** Before it began. */
+    | 'cancelled'
+    /** Something spoke against it when its time came. */
+    | 'refused';
   /** What did. */
   reason: string;
   /** Counts its changes. */
@@ -36,34 +39,34 @@ export interface RoundTask extends StartContent {
   batch_ids: string[];
 }
 
-const ROUND_TASKS: Kind<RoundTask> = { name: `${ROUNDS.name}_tasks` };
+const STARTS: Kind<RoundStart> = { name: `${ROUNDS.name}_starts` };
 
-export function readRoundTasks(records: Records): readonly RoundTask[] {
-  return records.readAll(ROUND_TASKS);
+export function readStarts(records: Records): readonly RoundStart[] {
+  return records.readAll(STARTS);
 }
 
-export function findRoundTask(records: Records, payload: object): RoundTask {
-  const task = records.read(ROUND_TASKS, requiredText(payload, 'task_id'));
-  if (!task) throw refuse('这次启动已不存在，请刷新后再看', 'not_found');
-  return task;
+export function findStart(records: Records, payload: object): RoundStart {
+  const start = records.read(STARTS, requiredText(payload, 'task_id'));
+  if (!start) throw refuse('这次启动已不存在，请刷新后再看', 'not_found');
+  return start;
 }
 
 /** A new one gets its id. Its round can't be changed while it is planned, nor once it has begun. */
-export function saveRoundTask(
+export function saveStart(
   records: Records,
-  task: StartContent & Pick<RoundTask, 'state'> & Partial<RoundTask>,
-): RoundTask {
+  start: StartContent & Pick<RoundStart, 'state'> & Partial<RoundStart>,
+): RoundStart {
   const saved = {
     ...{ reason: '', start_request_id: '', request: '', approval: '', started_at: '' },
     ...{ task_keys: [], batch_ids: [] },
-    ...task,
-    task_id: task.task_id ?? records.nextId('start-'),
-    revision: (task.revision ?? 0) + 1,
+    ...start,
+    task_id: start.task_id ?? records.nextId('start-'),
+    revision: (start.revision ?? 0) + 1,
   };
-  records.write(ROUND_TASKS, saved.task_id, saved);
-  const round = readRound(records, task.plan_id);
-  const frozen = readRoundTasks(records).some(
-    ({ plan_id, state }) => plan_id === task.plan_id && (state === 'planned' || state === 'started'),
+  records.write(STARTS, saved.task_id, saved);
+  const round = readRound(records, start.plan_id);
+  const frozen = readStarts(records).some(
+    ({ plan_id, state }) => plan_id === start.plan_id && (state === 'planned' || state === 'started'),
   );
   if (round && (round.frozen ?? false) !== frozen)
     saveRound(records, { ...round, frozen, revision: round.revision + 1 });
@@ -71,7 +74,7 @@ export function saveRoundTask(
 }
 
 /** The latest executions that belong to a start. A link that was started again since belongs to another one. */
-export function executionsOfStart(records: Records, { task_keys, batch_ids }: RoundTask): Execution[] {
+export function executionsOfStart(records: Records, { task_keys, batch_ids }: RoundStart): Execution[] {
   return task_keys.flatMap(key => {
     const execution = readExecution(records, key);
     return execution && batch_ids.includes(execution.batch_id) ? execution : [];

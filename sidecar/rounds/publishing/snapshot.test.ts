@@ -7,7 +7,7 @@ import { FORM, sku } from '../../drafts/test-draft.ts';
 import { saveListing } from '../../tasks/link-listings.ts';
 import { testRoot } from '../../test-process.ts';
 import type { StoredLink } from '../records.ts';
-import { snapshotOf } from './listing.ts';
+import { snapshotOf } from './snapshot.ts';
 
 const asset = (id: string, category: DraftAsset['category']) => ({
   ...{ id, category, name: `${id}.png`, file: id, sha256: id, path: id },
