@@ -22,7 +22,7 @@ export interface MultiLinkTaskRow {
   startable: boolean;
   /** What its content lacks, for the seller. Empty when nothing does. */
   content_blocker: string;
-  /** Why its last planned start didn't begin. */
+  /** Why its last planned start didn't begin, or won't as things are now. */
   blocker: string;
   /** When its planned start begins, as an ISO time. Empty when nothing is planned. */
   scheduled_at: string;
@@ -65,7 +65,7 @@ export interface MultiLinkTaskLink {
   /** Whether its content is complete. */
   startable: boolean;
   content_blocker: string;
-  /** The latest in each store in which it was started. */
+  /** The latest in each store in which it was started, or is to be started at a set time. */
   executions: MultiLinkExecution[];
 }
 

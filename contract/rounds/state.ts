@@ -42,10 +42,12 @@ export interface MultiLinkPlanState {
   /** What the seller has to know about the product, and whether it closes the round for changes. */
   source_notice: string;
   source_blocked: boolean;
-  /** It was started: nothing in it can be changed any more. */
+  /** It was started, or is planned: nothing in it can be changed any more. */
   frozen: boolean;
   /** What it publishes. Only of a frozen round. */
   snapshot?: RoundSnapshot;
+  /** Its first start is still to come. Once that is cancelled, the round can be changed again. */
+  planned: boolean;
   links: RoundLink[];
   /** The lowest and the highest price in each of its stores, by the store's id. Only where the sidecar tells them. */
   prices?: Record<string, number[]>;

@@ -25,7 +25,7 @@ export function testRound(
     Object.fromEntries(links.map((link, index) => [ids[index], make(link, index)]));
   return {
     ...{ plan_id: 'plan', revision: 1, parent_record_id: 'product', product_title: '马克杯' },
-    ...{ created_at: '', source_notice: '', source_blocked: false, frozen: false },
+    ...{ created_at: '', source_notice: '', source_blocked: false, frozen: false, planned: false },
     links: links.map((link, index) => ({
       ...{ link_id: ids[index] as string, display_index: index + 1 },
       active: link.active ?? true,

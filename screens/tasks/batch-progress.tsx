@@ -35,7 +35,7 @@ export function BatchSummary() {
   const running = useBoard(state => state.activeBatchStates);
   const lastRun = useBoard(untoldRun);
   if (running.length > 0) return <BatchProgress executions={running} />;
-  return lastRun ? <LastRun lastRun={lastRun} /> : <EarlierDays />;
+  return lastRun ? <LastRun lastRun={lastRun} /> : <EarlierDays listNamesThem />;
 }
 
 /**

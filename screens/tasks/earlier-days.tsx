@@ -8,12 +8,14 @@ import { useBoard, useTaskBoard } from './use-board.ts';
 /** How many days the page names. One before them can be opened, too. */
 const NAMED_DAYS = 2;
 
-/** Links to the earlier days on which products are open, and back to today. */
-export function EarlierDays() {
+/**
+ * Links to the earlier days on which products are open, and back to today. `listNamesThem`: on a day on which nothing is left to
+ * do, the list itself has them.
+ */
+export function EarlierDays({ listNamesThem }: { listNamesThem: boolean }) {
   const { named, before, isToday } = useEarlierDays();
-  // Then the list itself names these days.
-  const dayDone = useBoard(state => state.dayDone);
-  if (dayDone || (isToday && named.length === 0)) return null;
+  const isNamed = useBoard(state => listNamesThem && state.dayDone);
+  if (isNamed || (isToday && named.length === 0)) return null;
   return (
     <span className="task-days">
       {named.length > 0 && <StatusTag kind="warning" status="前几天还有" />}

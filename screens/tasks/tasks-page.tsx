@@ -6,6 +6,7 @@ import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { MultiLinkTaskTable } from '../multilink/index.ts';
 import { createTaskBoard, type TaskTab } from './board/index.ts';
 import { TaskDetailsDrawer } from './details-drawer/index.ts';
+import { EarlierDays } from './earlier-days.tsx';
 import { HandoffCard } from './handoff-card.tsx';
 import { LinksDialog } from './links-dialog.tsx';
 import { TaskStatusDialog } from './manual-mark-dialog.tsx';
@@ -95,6 +96,7 @@ function Rounds() {
   return (
     <MultiLinkTaskTable
       taskDate={taskDate}
+      otherDays={<EarlierDays listNamesThem={false} />}
       chosenStores={chosenStores}
       onStoresChange={chosenStoreIds => board.change({ chosenStoreIds })}
       showProducts={() => board.change({ tab: 'single' })}

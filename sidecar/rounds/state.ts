@@ -10,6 +10,7 @@ import type { Records } from '../database.ts';
 import { flowOf } from './link-summary.ts';
 import { sourceStanding } from './prepared-source.ts';
 import { snapshotOf } from './publishing/snapshot.ts';
+import { readStarts } from './publishing/start-records.ts';
 import {
   linksOf,
   readTexts,
@@ -36,6 +37,7 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
     ...sourceStanding(round, links, records),
     frozen: round.frozen === true,
     ...(round.frozen && { snapshot: snapshotOf(round, links, records) }),
+    planned: round.frozen === true && !hasBegun(round, records),
     links: links.map(({ link_id, display_index, active }) => ({ link_id, display_index, active })),
     prices: pricesOf(round, texts.values().next().value?.form),
     title: { links: byLink(links, ({ title: { staged: _, is_outdated: __, ...title } }) => title) },
@@ -59,6 +61,10 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
 
 function byLink<T>(links: StoredLink[], read: (link: StoredLink) => T): Record<string, T> {
   return Object.fromEntries(links.map(link => [link.link_id, read(link)]));
+}
+
+function hasBegun({ plan_id }: StoredRound, records: Records): boolean {
+  return readStarts(records).some(start => start.plan_id === plan_id && start.state === 'started');
 }
 
 function shownSlot(link: StoredLink, slot: StoredSlot, images: UsedImage[]): ImageSlot {

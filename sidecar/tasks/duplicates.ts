@@ -47,7 +47,7 @@ export function unapprovedDuplicates(
     duplicate_token: marks.join(' '),
     error: `再次上架会产生重复商品${left > 0 ? `。只想上架其余 ${left} 条任务，请先返回核对，把店铺已有的标记为已完成` : ''}：\n${reasons}`,
     reasons,
-    texts: new Map(repeated.map(duplicate => [duplicate.task.key, duplicateText(duplicate)])),
+    texts: new Map(repeated.map(({ task, found }) => [task.key, foundTexts(found).join('；')])),
   };
 }
 
@@ -82,23 +82,32 @@ function mayBeInStore(task: Task, other: Task, records: Records): boolean {
   return execution !== undefined && !hasEnded(execution);
 }
 
+/** Says what the stores have, not what is about to be published: a link can have the product itself as its duplicate. */
 function reasonsOf(duplicates: Duplicate[]): string {
-  const groups = Map.groupBy(duplicates, duplicateText);
-  return [...groups].map(([text, same]) => namesOf(same.map(({ task }) => task)) + text).join('\n');
+  const places = Map.groupBy(duplicates, ({ task }) => placeOf(task)).values();
+  const lines = [...places].flatMap(same => {
+    const { product_code } = (same[0] as Duplicate).task;
+    return foundTexts(same.flatMap(({ found }) => found)).map(text => ({ text, product_code }));
+  });
+  return [...Map.groupBy(lines, ({ text }) => text)]
+    .map(([text, same]) => same.map(({ product_code }) => product_code).join('、') + text)
+    .join('\n');
 }
 
-function duplicateText({ task, found }: Duplicate): string {
-  const place = `在“${task.store.platform_name}”`;
-  const [{ product_id, in_doubt, link }, ...others] = found as [Task, ...Task[]];
-  if (others.length > 0) {
-    const isClear = found.every(({ product_id }) => product_id !== '');
-    return `${place}已有 ${found.length} 个链接${isClear ? '' : '，有的还在上架或结果不明'}`;
-  }
-  const isAlone = task.link !== undefined && !link;
-  if (product_id && isAlone) return `${place}会和已单独上架的商品重复`;
-  // Each link has another number. One line for all of them is easier to read.
-  if (product_id) return `${place}已发布${task.link ? '' : `（商品ID ${product_id}）`}`;
-  if (in_doubt)
-    return `${place}${isAlone ? '会和可能已单独上架的商品重复' : '可能已发布'}，请先在店铺后台核对`;
-  return `${place}${isAlone ? '会和正在单独上架的商品重复' : '正在上架'}`;
+/** What one store has of a product. */
+function foundTexts(found: Task[]): string[] {
+  const { own = [], links = [] } = Object.groupBy(new Set(found), ({ link }) => (link ? 'links' : 'own'));
+  return [own, links]
+    .flatMap(same => [...Map.groupBy(same, foundState)])
+    .map(([state, same]) => {
+      const numbers = new Set(same.flatMap(({ link }) => link?.display_index ?? []));
+      const names = numbers.size > 0 ? `的链接 ${[...numbers].join('、')} ` : '';
+      return `在“${same[0]?.store.platform_name}”${names}${state}`;
+    });
+}
+
+/** Each link has another number. One line for all of them is easier to read. */
+function foundState({ product_id, in_doubt, link }: Task): string {
+  if (product_id) return link ? '已发布' : `已发布（商品ID ${product_id}）`;
+  return in_doubt ? '可能已发布，请先在店铺后台核对' : '正在上架';
 }

@@ -1,5 +1,5 @@
 import { Input } from 'antd';
-import { TITLE_LENGTH, typedTitle } from '../../../contract/listing-text-limits.ts';
+import { typedTitle } from '../../../contract/listing-text-limits.ts';
 import type { TitleEntry } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -7,6 +7,7 @@ import { StatusTag } from '../../kit/tones.tsx';
 import { useTypedText } from '../../kit/typed-text.ts';
 import { useIsClosed } from '../closed-reason.ts';
 import { LinkButton } from '../link-button.tsx';
+import { TitleLength } from '../title-length.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { titleUnderstandingRows } from './title-understanding.ts';
 
@@ -37,7 +38,7 @@ export function TitleTools({ linkId }: { linkId: string }) {
             placeholder={status.status === 'generating' ? '标题正在生成，也可以自己写' : '自己写一个标题'}
             disabled={isClosed}
           />
-          <span className="hint">{[...field.value].length}字</span>
+          <TitleLength title={field.value} />
           {hasFailed && (
             <RunButton
               disabled={isClosed}
@@ -63,9 +64,7 @@ export function TitleTools({ linkId }: { linkId: string }) {
           )}
         </div>
         <p className="hint">
-          {hasFailed && status.error
-            ? userErrorText(status.error)
-            : `上架的标题要刚好 ${TITLE_LENGTH} 个字。写好后按回车，采用后才会换成新标题。`}
+          {hasFailed && status.error ? userErrorText(status.error) : '写好后按回车。采用后才会换成新标题。'}
         </p>
       </section>
       {versions.length > 1 && (

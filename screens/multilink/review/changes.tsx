@@ -6,6 +6,7 @@ import { useIsClosed } from '../closed-reason.ts';
 import { PlacedImage } from '../image-place.tsx';
 import { nextStep } from '../next-step.ts';
 import { changesPlace, newImagePlace } from '../places.ts';
+import { TitleLength } from '../title-length.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { imageFailureText } from './failures.ts';
 
@@ -88,7 +89,7 @@ function TitleChange({ linkId, title }: { linkId: string; title: string }) {
         {before && <p className="hint">{before}</p>}
         <p>
           {before && '→ '}
-          {title} <span className="hint">{`${[...title].length}字`}</span>
+          {title} <TitleLength title={title} />
         </p>
       </div>
     </Band>

@@ -1,5 +1,4 @@
 import { memo } from 'react';
-import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
 import { rangeText } from '../../../contract/money.ts';
 import type { SkuEntry, TitleEntry, WorkState } from '../../../contract/rounds/state.ts';
 import { ClosedReasonContext, RunButton } from '../../kit/actions/index.ts';
@@ -9,6 +8,7 @@ import { roundClosedReason } from '../closed-reason.ts';
 import { LinkButton } from '../link-button.tsx';
 import { LinkTools } from '../link-tools/index.tsx';
 import { linkPlace } from '../places.ts';
+import { TitleLength } from '../title-length.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { LinkChanges } from './changes.tsx';
 import { LinkImages } from './link-images.tsx';
@@ -84,7 +84,7 @@ function LinkTitle({ linkId }: { linkId: string }) {
       ) : (
         <span className="hint">{TITLE_STATES[status] ?? '等待'}</span>
       )}
-      {current_title && <span className="hint">{lengthText(current_title)}</span>}
+      {current_title && <TitleLength title={current_title} />}
       {(current_title || status === 'failed') && (
         <LinkButton
           disabled={isWriting}
@@ -96,12 +96,6 @@ function LinkTitle({ linkId }: { linkId: string }) {
       )}
     </>
   );
-}
-
-/** Whoever learns it only at the start has to make a copy of the round. */
-function lengthText(title: string): string {
-  const { length } = [...title];
-  return length === TITLE_LENGTH ? `${length}字` : `${length}字，上架要刚好 ${TITLE_LENGTH} 字`;
 }
 
 /** A link that is switched off can still be switched on. */

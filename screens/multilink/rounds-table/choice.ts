@@ -88,7 +88,7 @@ function foreignStore(
     const foreign = chosenStores.find(id => !stores.some(({ store_record_id }) => store_record_id === id));
     const known = all.flatMap(row => row.stores).find(({ store_record_id }) => store_record_id === foreign);
     if (foreign)
-      return `${product_code}：${known?.store_name || '所选店铺'}不在本轮生成范围内，请重新生成时把这家店也勾上`;
+      return `${product_code}：${known?.store_name || '所选店铺'}不在本轮生成范围内，请重新生成时把这家店也勾上，或先不选这家店`;
   }
   return '';
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { ask } from '../../kit/actions/index.ts';
 import { MultiLinkRoundsView } from '../rounds-view/index.tsx';
 import { RoundsCard } from './rounds-card.tsx';
@@ -9,6 +9,8 @@ import './rounds-table.css';
 export interface MultiLinkTaskTableProps {
   /** YYYY-MM-DD */
   taskDate: string;
+  /** Leads to other days. */
+  otherDays: ReactNode;
   /** The ids of the stores that are chosen on the page. */
   chosenStores: readonly string[];
   onStoresChange(storeIds: string[]): void;

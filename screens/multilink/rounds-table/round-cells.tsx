@@ -118,7 +118,7 @@ export function StateCell({ row }: Props) {
       </div>
       {scheduled_at && <div className="task-secondary">到点时软件和店铺浏览器须保持打开并已登录</div>}
       {missing && <div className="round-warning">{missing}</div>}
-      {blocker && <Reason state={state} text={blocker} />}
+      {blocker && <Reason state={state === 'planned' ? 'pending' : state} text={blocker} />}
     </div>
   );
 }

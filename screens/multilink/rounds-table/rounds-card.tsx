@@ -35,7 +35,12 @@ export function RoundsCard(page: MultiLinkTaskTableProps) {
     <Card
       className="task-list-card rounds-card"
       title="多链接商品"
-      note={`发布日期 ${page.taskDate}${count ? ` · ${count} 轮链接` : ''}`}
+      note={
+        <>
+          {`发布日期 ${page.taskDate}${count ? ` · ${count} 轮链接` : ''}`}
+          {page.otherDays}
+        </>
+      }
       actions={
         <>
           <ActionButton icon={<ReloadOutlined />} onClick={table.refresh}>

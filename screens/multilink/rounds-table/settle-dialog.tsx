@@ -69,7 +69,9 @@ function OpenDialog({ row, execution }: { row: MultiLinkTaskRow; execution: Mult
           {row.product_code} · 链接 {link?.display_index} · {store && storeLabel(store)}
         </strong>
         <br />
-        商品可能已经在店铺里。请先到店铺后台核对。
+        商品可能已经在店铺里。请先到店铺后台，按标题找一找：
+        <br />
+        {link?.title}
       </p>
       <ActionForm<Found>
         form={form}

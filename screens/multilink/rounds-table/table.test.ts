@@ -8,6 +8,7 @@ import type {
   MultiLinkTaskRow,
 } from '../../../contract/rounds/publishing.ts';
 import type { Question } from '../../kit/actions/index.ts';
+import { writePageState } from '../../kit/page-state.ts';
 import { chosenStart } from './choice.ts';
 import { createRoundsTable } from './table.ts';
 
@@ -45,6 +46,7 @@ for (const kind of ['success', 'warning', 'error'] as const)
   mock.method(message, kind, (text: string) => void told.push(text));
 
 beforeEach(() => {
+  writePageState('tasks.multi.left-out');
   [sent, answers, questions, told, agrees] = [[], {}, [], [], true];
   rows = [row('mug'), row('box', { stores: stores('a', 'b') })];
 });
@@ -103,7 +105,13 @@ test('ticks and chosen links stay while the rounds are read, as long as the roun
   await table.read();
   assert.deepEqual(table.state().ticked, []);
   table.tick('mug', true);
-  assert.equal(chosenStart(table.state(), ['a']).links, 2);
+  // Otherwise a link that the seller doesn't want is published when the round is started once more.
+  await table.start('立即', ['a']);
+  const later = await openTable();
+  for (const { tick, state } of [table, later]) {
+    tick('mug', true);
+    assert.equal(chosenStart(state(), ['b']).links, 1);
+  }
 });
 
 test('what nobody knows is settled until the list knows it, also when the answer was lost', async () => {
@@ -139,7 +147,7 @@ test('only what the stores don’t have yet counts and is sent', async () => {
   const cases: [chosen: string[], links: number, tasks: number, obstacle: RegExp][] = [
     [['a', 'b'], 1, 2, /^$/],
     [[], 0, 0, /选择发布店铺/],
-    [['a', 'c'], 3, 4, /^box：c旗舰店不在本轮生成范围内，请重新生成时把这家店也勾上$/],
+    [['a', 'c'], 3, 4, /^box：c旗舰店不在本轮生成范围内，请重新生成时把这家店也勾上，或先不选这家店$/],
   ];
   for (const [chosen, links, tasks, obstacle] of cases) {
     const start = chosenStart(table.state(), chosen);

@@ -12,6 +12,7 @@ import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
+import { readPageState, writePageState } from '../../kit/page-state.ts';
 import { startPolling } from '../../kit/polling.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import { READ_LIMIT, SAVE_LIMIT } from '../../kit/time-limit.ts';
@@ -73,6 +74,8 @@ export interface RoundsTable extends Followed<RoundsTableState> {
   settle(settlement: MultiLinkSettlement): Promise<string>;
 }
 
+/** Kept for as long as the window lives: a link that the seller doesn't want isn't published because they were elsewhere. */
+const LEFT_OUT = 'tasks.multi.left-out';
 const QUIET_MS = 5000;
 /** While links are on their way. */
 const BUSY_MS = 2000;
@@ -80,9 +83,10 @@ const ACTION_LIMIT = { unanswered: '软件没有回应，是否完成还未知�
 
 export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   const { state, subscribe, change } = followedState<RoundsTableState>({
-    ...{ rounds: null, order: [], cleanup: null, readFailure: '', ticked: [], leftOut: {}, unfolded: [] },
+    ...{ rounds: null, order: [], cleanup: null, readFailure: '', ticked: [], unfolded: [] },
     ...{ startTime: '', starting: null, failure: null, settling: null, openRound: null, wanted: '' },
     closedRuns: readClosedRuns(),
+    leftOut: (readPageState(LEFT_OUT) as TickedRounds['leftOut'] | undefined) ?? {},
   });
   const reads = onlyNewest();
   const starts = createStarts(ask);
@@ -119,10 +123,6 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
         before.ticked,
         before.ticked.filter(id => rounds[id]?.startable),
       ),
-      leftOut: keepEqual(
-        before.leftOut,
-        Object.fromEntries(Object.entries(before.leftOut).filter(([id]) => isHere(id))),
-      ),
       unfolded: keepEqual(before.unfolded, before.unfolded.filter(isHere)),
       settling: findUnclear(rounds, before.settling) ? before.settling : null,
       readFailure: '',
@@ -133,7 +133,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
     next = '';
     const begun = starts.findBegun(rows);
     if (begun.length === 0) return;
-    forget(begun);
+    untick(begun);
     change({ failure: null });
   }
 
@@ -142,13 +142,9 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
     change({ ticked: withEntry(state().ticked, planId, isTicked) });
   }
 
-  /** What was started is neither ticked nor left out any more. */
-  function forget(planIds: readonly string[]): void {
-    const { ticked, leftOut } = state();
-    change({
-      ticked: ticked.filter(id => !planIds.includes(id)),
-      leftOut: Object.fromEntries(Object.entries(leftOut).filter(([id]) => !planIds.includes(id))),
-    });
+  /** What was started isn't ticked any more. */
+  function untick(planIds: readonly string[]): void {
+    change({ ticked: state().ticked.filter(id => !planIds.includes(id)) });
   }
 
   /** Also when the seller has gone elsewhere meanwhile. */
@@ -198,6 +194,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
     chooseLink(planId, linkId, isChosen) {
       const { leftOut } = state();
       change({ leftOut: { ...leftOut, [planId]: withEntry(leftOut[planId] ?? [], linkId, !isChosen) } });
+      writePageState(LEFT_OUT, state().leftOut);
     },
 
     unfold(planId, isUnfolded) {
@@ -228,7 +225,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       try {
         const outcome = await starts.start({ selections, store_record_ids, mode, scheduled_at });
         if (outcome === 'started') {
-          forget(selections.map(({ plan_id }) => plan_id));
+          untick(selections.map(({ plan_id }) => plan_id));
           if (mode === '定时') change({ startTime: '' });
         } else if (outcome) {
           const { source, copy } = outcome;

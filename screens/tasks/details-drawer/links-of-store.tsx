@@ -1,11 +1,12 @@
 import { Table, type TableColumnType } from 'antd';
 import { type LiveStatus, linkStatus } from '../../../contract/task-phases.ts';
 import type { LinkOfTask, ListingTaskRow } from '../../../contract/tasks.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { TaskThumbnail } from '../../kit/thumbnails.tsx';
 import { StatusTag } from '../../kit/tones.tsx';
 import { LOGGED_IN_SINCE, linkStanding } from '../task-standing.ts';
-import { useBoard } from '../use-board.ts';
+import { useBoard, useTaskBoard } from '../use-board.ts';
 
 interface Props {
   task: ListingTaskRow;
@@ -14,9 +15,12 @@ interface Props {
 
 /** The links of a product in one store. */
 export function LinksOfStore({ task, liveStatus }: Props) {
+  const board = useTaskBoard();
   const links = task.multi_link?.items ?? [];
   const phases = links.map(link => linkStatus(link, liveStatus));
   const count = (wanted: string) => phases.filter(phase => phase === wanted).length;
+  const wayOut = count('uncertain') > 0 ? '核对' : count('failed') > 0 ? '重试' : '';
+  const showRounds = () => board.change({ detailsRecordId: '', tab: 'multi' });
   const columns: TableColumnType<LinkOfTask>[] = [
     { title: '序号', dataIndex: 'display_index', width: 65 },
     { title: '首图', width: 72, render: (_, { first_image }) => <FirstImage image={first_image} /> },
@@ -27,8 +31,12 @@ export function LinksOfStore({ task, liveStatus }: Props) {
   return (
     <>
       <p className="task-secondary task-links-summary">
-        已发布 {count('success')} 条，共 {links.length} 条，结果不明 {count('uncertain')} 条 ·
-        提交结果不明时请在“多链接任务”里核对。
+        已发布 {count('success')} 条，共 {links.length} 条，结果不明 {count('uncertain')} 条
+        {wayOut && (
+          <ActionButton type="link" size="small" icon={null} onClick={showRounds}>
+            到“多链接任务”里{wayOut}
+          </ActionButton>
+        )}
       </p>
       <Table size="small" rowKey="execution_key" columns={columns} dataSource={links} pagination={false} />
     </>

@@ -23,8 +23,8 @@ const COLUMNS = [
   column('各店铺进度', ProgressCell),
   { ...column('操作', ProductActions), fixed: 'end' as const },
 ];
-const WIDTHS = [120, 320, 160, 100, 130, 160, 180];
-const MINIMUMS = [88, 200, 115, 75, 85, 95, 130];
+const WIDTHS = [120, 310, 140, 100, 120, 200, 180];
+const MINIMUMS = [88, 200, 95, 75, 85, 115, 130];
 
 /** The products on the current page, with their stores and their progress. */
 export const TaskTable = memo(({ onResetReady }: Pick<ResizableTableProps<Line>, 'onResetReady'>) => {

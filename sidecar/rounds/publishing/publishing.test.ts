@@ -75,7 +75,7 @@ test('each link gets into each store once, whatever the stores do and whenever t
   const product = { store_ids: STORES, publish_date: DAY };
   const task_keys = STORES.map(store => taskKey(rounds.parent_record_id, store));
   const { error } = await invoke('tasks.validate', { ...product, task_keys });
-  assert.match(error, /在“暖屿家居旗舰店”已有 3 个链接/);
+  assert.match(error, /在“暖屿家居旗舰店”的链接 1、2、3 已发布/);
   const { publication } = await invoke('builder.get', { id: rounds.draft_id });
   assert.deepEqual([publication?.phase, publication?.published_in], ['success', ['ST01', 'ST02', 'ST05']]);
   const link = (await row()).links[0]?.executions[0]?.execution_id ?? '';
@@ -152,7 +152,7 @@ test('a title that no store takes leads to a copy, and whatever a store may have
   await invoke('tasks.manual_status', { task_keys: [key], status: MARKED_DONE, note: '' });
   const asked = await act('v2_task_start', started);
   assert.deepEqual(asked.confirmation_kinds, { restart: false, duplicate: true });
-  assert.match(asked.message, /SP-0001的链接 1、2在“暖屿家居旗舰店”会和可能已单独上架的商品重复/);
+  assert.match(asked.message, /SP-0001在“暖屿家居旗舰店”可能已发布/);
   const unasked = { ...started, start_request_id: 'another', duplicate_confirmed: true };
   assert.equal((await act('v2_task_start', unasked)).confirmation_required, true);
 
@@ -174,7 +174,7 @@ test('a title that no store takes leads to a copy, and whatever a store may have
   const copy = await act('v2_clone_editable', { source_plan_id: plan_id, request_key: 'copy' });
   const ofCopy = { ...started, selections: [{ plan_id: copy.plan_id, link_ids: links }] };
   const repeated = await act('v2_task_start', { ...ofCopy, start_request_id: 'copy' });
-  assert.match(repeated.message, /SP-0001的链接 1、2在“暖屿家居旗舰店”已有 2 个链接/);
+  assert.match(repeated.message, /SP-0001在“暖屿家居旗舰店”的链接 1、2 已发布/);
 });
 
 test('a planned start begins once at its time, unless something speaks against it', async t => {
@@ -197,7 +197,7 @@ test('a planned start begins once at its time, unless something speaks against i
     { since: mark(MARKED_DONE, ['recstore01']), at: '09:00:00', state: 'waiting', published: 1 },
     {
       since: mark(MARKED_CANCELLED, STORES),
-      ...{ at: '09:00:00', state: 'waiting', published: 0, blocker: /已标记为/ },
+      ...{ at: '09:00:00', state: 'waiting', published: 0, blocker: /已标记/ },
     },
     {
       since: ({ invoke, parent_record_id }) =>
@@ -205,7 +205,7 @@ test('a planned start begins once at its time, unless something speaks against i
           task_keys: [taskKey(parent_record_id, 'recstore01')],
           ...{ store_ids: STORES, publish_date: NINE.slice(0, 10) },
         }),
-      ...{ at: '09:00:00', state: 'pending', published: 1, blocker: /重复商品：\nSP-0001的链接 1在“暖屿/ },
+      ...{ at: '09:00:00', state: 'pending', published: 1, blocker: /重复商品.*\nSP-0001在“暖屿/ },
     },
     {
       async since({ act, row }) {
@@ -223,6 +223,8 @@ test('a planned start begins once at its time, unless something speaks against i
     const planned = request({ ...stores, mode: '定时', scheduled_at: NINE });
     await act('v2_task_start', planned);
     assert.deepEqual([(await row()).state, (await row()).scheduled_at], ['planned', NINE]);
+    const places = (await row()).links.map(({ executions }) => executions.map(({ state }) => state));
+    assert.deepEqual(places[0], ['planned', 'planned']);
     const statuses = await invoke('tasks.status');
     assert.deepEqual(
       statuses.map(status => [status.state, status.execution_live]),
@@ -233,6 +235,7 @@ test('a planned start begins once at its time, unless something speaks against i
 
     rounds.script({ now: `${NINE.slice(0, 11)}08:30:00Z` });
     await since?.(rounds);
+    assert.equal((await row()).blocker.startsWith('到点不会启动'), /重复|标记/.test(blocker.source));
     await rounds.reopen({ now: `${NINE.slice(0, 11)}${at}Z` });
     await until(async () => !['planned', 'running'].includes((await row()).state));
     const ended = await row();

@@ -64,9 +64,13 @@ export function startLinks(request: MultiLinkStart, sidecar: Sidecar): MultiLink
   const duplicates = unapprovedDuplicates(tasks, approval, records);
   if (duplicates.duplicate_pending || (cancelled.length > 0 && !request.restart_confirmed)) {
     asked.set(start_request_id, duplicates.duplicate_token || approval);
+    const others = tasks.filter(({ key }) => !duplicates.texts.has(key)).length;
     const told = [
       cancelled.length > 0 && `有 ${cancelled.length} 条任务之前已取消，确认后从头上架`,
       duplicates.duplicate_pending && `再次上架会产生重复商品：\n${duplicates.reasons}`,
+      duplicates.duplicate_pending &&
+        others > 0 &&
+        `只想上架其余 ${others} 条的话，请返回，去掉已有的店铺或链接`,
     ];
     return {
       ...NO_QUESTION,
@@ -142,6 +146,9 @@ function withPlan(task: Task, planned_since: string): Task {
   return task.link ? { ...task, link: { ...task.link, planned_since } } : task;
 }
 
+/** The seller may not have thought of the links when they marked their product. */
+export const ALL_MARKED = '商品在这些店铺已标记为已完成或已取消';
+
 /** Planned starts begin by themselves. */
 export function prepareStarts(sidecar: Sidecar): void {
   startDueWork(
@@ -150,28 +157,49 @@ export function prepareStarts(sidecar: Sidecar): void {
         readStarts(records)
           .filter(({ state }) => state === 'planned')
           .map(planned => ({ planned, run_at: planned.scheduled_at ?? '' })),
-      miss: ({ planned }, { records }) =>
-        withdraw(planned, 'missed', '到点时软件没有打开，或者电脑在休眠', records),
+      miss: ({ planned }, { records }) => {
+        const stores = new Set(
+          planned.task_keys
+            .map(key => findTask(records, key).store)
+            .map(({ code, platform_name }) => code || platform_name),
+        );
+        withdraw(
+          planned,
+          'missed',
+          `到点时软件没有打开或电脑在休眠，${[...stores].join('、')} 没有启动`,
+          records,
+        );
+      },
       start: ({ planned }) => startPlanned(planned, sidecar),
     },
     sidecar,
   );
 }
 
-function startPlanned(start: RoundStart, sidecar: Sidecar): void {
-  const { records } = sidecar;
-  const tasks = start.task_keys.map(key => findTask(records, key));
+/** The links of a planned start that are still to be published, and what speaks against it as things are now. */
+export function planOf({ task_keys, approval }: RoundStart, records: Records) {
+  const tasks = task_keys.map(key => findTask(records, key));
   // The seller has decided otherwise since.
   const { marked = [], open = [] } = Object.groupBy(tasks, link =>
     (readProductTask(records, link)?.manual_state?.at ?? '') >= (link.link?.planned_since ?? '')
       ? 'marked'
       : 'open',
   );
-  const { duplicate_pending, reasons } = unapprovedDuplicates(open, start.approval, records);
-  if (open.length === 0)
-    withdraw(start, 'cancelled', '到点没有启动，商品在这些店铺已标记为已完成或已取消', records);
-  else if (duplicate_pending)
-    withdraw(start, 'refused', `到点没有启动，再次上架会产生重复商品：\n${reasons}`, records);
+  const { reasons } = unapprovedDuplicates(open, approval, records);
+  return { marked, open, duplicates: reasons };
+}
+
+function startPlanned(start: RoundStart, sidecar: Sidecar): void {
+  const { records } = sidecar;
+  const { marked, open, duplicates } = planOf(start, records);
+  if (open.length === 0) withdraw(start, 'cancelled', `到点没有启动，${ALL_MARKED}`, records);
+  else if (duplicates)
+    withdraw(
+      start,
+      'refused',
+      `到点没有启动，会产生重复商品。仍要上架，请重新启动。\n${duplicates}`,
+      records,
+    );
   else {
     takeBack(
       marked.map(({ key }) => key),

@@ -15,6 +15,7 @@ import { readTasks, type Task } from '../../tasks/task-records.ts';
 import { readRounds, type StoredRound, summariesOf } from '../records.ts';
 import { contentBlocker, storeOf } from './selected-links.ts';
 import { type RoundStart, readStarts } from './start-records.ts';
+import { ALL_MARKED, planOf } from './starts.ts';
 
 /** Only a round in one of these can be started. */
 const STARTABLE: readonly RoundPhase[] = ['waiting', 'failed', 'cancelled', 'missed', 'pending'];
@@ -70,11 +71,13 @@ function rowsOfDay(day: string, records: Records): MultiLinkTaskRow[] {
   return rounds.map(round => {
     const own = starts.get(round.plan_id) ?? [];
     const startOf = new Map(own.flatMap(({ task_id, batch_ids }) => batch_ids.map(id => [id, task_id])));
-    const published = (tasks.get(round.plan_id) ?? []).flatMap((task): Published[] => {
+    const links = tasks.get(round.plan_id) ?? [];
+    const published = links.flatMap((task): Published[] => {
       const execution = executions.get(task.key);
       return execution ? [{ task, execution, task_id: startOf.get(execution.batch_id) ?? '' }] : [];
     });
-    return rowOf(round, latestStart(own, published), published, batches, records);
+    const planned = links.filter(({ link }) => link?.planned_since);
+    return rowOf(round, latestStart(own, published), { published, planned }, batches, records);
   });
 }
 
@@ -99,7 +102,7 @@ function latestStart(starts: RoundStart[], published: Published[]): RoundStart |
 function rowOf(
   round: StoredRound,
   latest: RoundStart | undefined,
-  published: Published[],
+  { published, planned }: { published: Published[]; planned: Task[] },
   batches: ReadonlyMap<string, Batch>,
   records: Records,
 ): MultiLinkTaskRow {
@@ -111,13 +114,20 @@ function rowOf(
   const live = ofLatest.filter(({ execution }) => !hasEnded(execution));
   const isPlanned = latest?.state === 'planned';
   const ended = latest?.batch_ids.map(id => batches.get(id)).findLast(batch => batch?.finished_at);
-  const ofLinks = Map.groupBy(published, ({ task }) => task.link?.link_id);
+  // What is planned takes the place of what has become of the link before.
+  const shown = [
+    ...published
+      .filter(({ task }) => !planned.includes(task))
+      .map(link => ({ task: link.task, row: executionRow(link) })),
+    ...planned.map(task => ({ task, row: plannedRow(task, latest) })),
+  ];
+  const ofLinks = Map.groupBy(shown, ({ task }) => task.link?.link_id);
   return {
     ...{ plan_id, record_id, created_at, state, content_blocker },
     product_code: source.product_code,
     title: source.title,
     startable: content_blocker === '' && STARTABLE.includes(state),
-    blocker: latest?.reason ?? '',
+    blocker: isPlanned ? planBlocker(latest, records) : (latest?.reason ?? ''),
     scheduled_at: (isPlanned && latest.scheduled_at) || '',
     controllable: live.some(({ execution }) => !isSubmitted(execution)),
     cancellable: isPlanned || live.length > 0,
@@ -137,10 +147,17 @@ function rowOf(
       return {
         ...{ link_id, display_index, active, title, content_blocker: missing },
         startable: active && missing === '',
-        executions: (ofLinks.get(link_id) ?? []).map(executionRow),
+        executions: (ofLinks.get(link_id) ?? []).map(({ row }) => row),
       };
     }),
   };
+}
+
+/** The seller reads it while they can still do something about it. */
+function planBlocker(start: RoundStart, records: Records): string {
+  const { open, duplicates } = planOf(start, records);
+  if (open.length === 0) return `到点不会启动，${ALL_MARKED}`;
+  return duplicates && `到点不会启动，会产生重复商品。仍要上架，请取消后重新安排。\n${duplicates}`;
 }
 
 function resultsOf(published: Published[]): string {
@@ -157,6 +174,11 @@ export function executionRow({ task, execution, task_id }: Published): MultiLink
     state: PHASES[state],
     goods_id: task.product_id,
   };
+}
+
+function plannedRow({ key, store_record_id }: Task, start: RoundStart | undefined): MultiLinkExecution {
+  const { task_id = '' } = start ?? {};
+  return { ...{ task_id, store_record_id }, execution_id: key, state: 'planned', goods_id: '', error: '' };
 }
 
 function phaseOf(
