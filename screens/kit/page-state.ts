@@ -9,7 +9,10 @@ export function readPageState(key: string): unknown {
   return kept.get(key);
 }
 
-/** Keeps a value for as long as the window lives; undefined removes it. */
+/**
+ * Keeps a value until the window closes, or many others were written. So it isn't for what must not be lost. Undefined removes
+ * the value.
+ */
 export function writePageState(key: string, value?: unknown): void {
   kept.delete(key);
   if (value !== undefined) kept.set(key, value);

@@ -5,7 +5,6 @@ import type {
   MultiLinkTaskRow,
 } from '../../../contract/rounds/publishing.ts';
 import type { Ask } from '../../kit/actions/index.ts';
-import { readPageState, writePageState } from '../../kit/page-state.ts';
 import { copyRound } from '../copy-round.ts';
 import { sendAction } from '../send-action.ts';
 
@@ -21,8 +20,11 @@ interface OpenStart {
   foundBegun: (() => void) | null;
 }
 
-/** Kept for as long as the window lives: the seller may leave the page and press the button again later. */
-const OPEN_STARTS = 'tasks.multi.starts';
+/**
+ * Those that have failed so far may have begun all the same. By what was chosen. The seller may leave the page and press the
+ * button again later.
+ */
+const open = new Map<string, OpenStart>();
 const START_LIMIT = { unanswered: '软件没有回应，是否已经启动还未知。请再点一次，不会重复启动。' };
 
 const BEGUN: MultiLinkStartReply = {
@@ -32,10 +34,6 @@ const BEGUN: MultiLinkStartReply = {
 
 /** Starts links so that each choice begins only once, however often the seller has to click. */
 export function createStarts(ask: Ask) {
-  /** Those that have failed so far may have begun all the same. By what was chosen. */
-  const open = (readPageState(OPEN_STARTS) as Map<string, OpenStart> | undefined) ?? new Map();
-  writePageState(OPEN_STARTS, open);
-
   /** Asks whatever the stores give cause to ask. They can change while the seller reads. Null when they have said no. */
   async function agreed(request: MultiLinkStart): Promise<MultiLinkStartReply | null> {
     const reply = await sendAction('v2_task_start', request, START_LIMIT);

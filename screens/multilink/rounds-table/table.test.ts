@@ -8,7 +8,6 @@ import type {
   MultiLinkTaskRow,
 } from '../../../contract/rounds/publishing.ts';
 import type { Question } from '../../kit/actions/index.ts';
-import { writePageState } from '../../kit/page-state.ts';
 import { chosenStart } from './choice.ts';
 import { createRoundsTable } from './table.ts';
 
@@ -46,7 +45,6 @@ for (const kind of ['success', 'warning', 'error'] as const)
   mock.method(message, kind, (text: string) => void told.push(text));
 
 beforeEach(() => {
-  writePageState('tasks.multi.left-out');
   [sent, answers, questions, told, agrees] = [[], {}, [], [], true];
   rows = [row('mug'), row('box', { stores: stores('a', 'b') })];
 });
@@ -112,6 +110,7 @@ test('ticks and chosen links stay while the rounds are read, as long as the roun
     tick('mug', true);
     assert.equal(chosenStart(state(), ['b']).links, 1);
   }
+  later.chooseLink('mug', 'link-2', true);
 });
 
 test('what nobody knows is settled until the list knows it, also when the answer was lost', async () => {

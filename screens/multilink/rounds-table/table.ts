@@ -12,7 +12,6 @@ import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
-import { readPageState, writePageState } from '../../kit/page-state.ts';
 import { startPolling } from '../../kit/polling.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import { READ_LIMIT, SAVE_LIMIT } from '../../kit/time-limit.ts';
@@ -74,8 +73,8 @@ export interface RoundsTable extends Followed<RoundsTableState> {
   settle(settlement: MultiLinkSettlement): Promise<string>;
 }
 
-/** Kept for as long as the window lives: a link that the seller doesn't want isn't published because they were elsewhere. */
-const LEFT_OUT = 'tasks.multi.left-out';
+/** Outlasts the page: a link that the seller doesn't want isn't published because they were elsewhere. */
+let lastLeftOut: TickedRounds['leftOut'] = {};
 const QUIET_MS = 5000;
 /** While links are on their way. */
 const BUSY_MS = 2000;
@@ -86,7 +85,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
     ...{ rounds: null, order: [], cleanup: null, readFailure: '', ticked: [], unfolded: [] },
     ...{ startTime: '', starting: null, failure: null, settling: null, openRound: null, wanted: '' },
     closedRuns: readClosedRuns(),
-    leftOut: (readPageState(LEFT_OUT) as TickedRounds['leftOut'] | undefined) ?? {},
+    leftOut: lastLeftOut,
   });
   const reads = onlyNewest();
   const starts = createStarts(ask);
@@ -193,8 +192,8 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
 
     chooseLink(planId, linkId, isChosen) {
       const { leftOut } = state();
-      change({ leftOut: { ...leftOut, [planId]: withEntry(leftOut[planId] ?? [], linkId, !isChosen) } });
-      writePageState(LEFT_OUT, state().leftOut);
+      lastLeftOut = { ...leftOut, [planId]: withEntry(leftOut[planId] ?? [], linkId, !isChosen) };
+      change({ leftOut: lastLeftOut });
     },
 
     unfold(planId, isUnfolded) {
