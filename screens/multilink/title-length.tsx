@@ -5,7 +5,7 @@ export function TitleLength({ title }: { title: string }) {
   const { length } = [...title];
   if (length === TITLE_LENGTH) return <span className="hint">{length}字</span>;
   return (
-    <span className="hint" style={{ color: 'var(--result-warning)' }}>
+    <span className="hint" data-warning>
       {length}字，上架要刚好 {TITLE_LENGTH} 字
     </span>
   );

@@ -43,7 +43,11 @@ export function ImageCard({ linkId, slots, place, change }: Props) {
           <MoreMenu {...{ linkId, slots, place, change }} />
         </div>
       </div>
-      {reminders.length > 0 && <p className="hint link-tools-warning">{reminders.join('；')}</p>}
+      {reminders.length > 0 && (
+        <p className="hint" data-warning>
+          {reminders.join('；')}
+        </p>
+      )}
     </section>
   );
 }

@@ -103,7 +103,9 @@ function FlowButtons({ linkId, entry }: { linkId: string; entry: ImageEntry }) {
         </RunButton>
       )}
       {lacksKey ? (
-        <span className="hint link-tools-warning">还没有图片密钥，不能生成。可以用“换图”放自己的图片。</span>
+        <span className="hint" data-warning>
+          还没有图片密钥，不能生成。可以用“换图”放自己的图片。
+        </span>
       ) : (
         <span className="hint">
           {missing > 0 && flow !== 'paused' ? `生成 ${missing} 张图片` : '每次重画生成 1 张图片'} · {payer}
