@@ -1,5 +1,6 @@
 import { Select } from 'antd';
 import { ActionButton } from './actions/index.ts';
+import './styles/store-select.css';
 
 interface Props {
   id?: string;
@@ -23,7 +24,7 @@ export function StoreSelect({ label, options, value, change, ...field }: Props) 
   return (
     <Select
       {...field}
-      className="task-stores"
+      className="store-select"
       aria-label={label}
       mode="multiple"
       maxTagCount="responsive"

@@ -136,7 +136,7 @@ test('the chosen stores stay for the next products and the next visit', async t 
   t.after(board.open());
   const inR1 = task('r1', 's1', { status: '已发布', completion_store_ids: ['s1', 's2'] });
   await change({ taskRows: [inR1, ...TASKS.slice(1)], selectedRecordIds: ['r2'] });
-  const select = document.querySelector('.task-stores') as HTMLElement;
+  const select = document.querySelector('.store-select') as HTMLElement;
   await act(async () => select.dispatchEvent(new MouseEvent('mousedown', { bubbles: true })));
   await press('全选', '.ant-select-dropdown');
   assert.deepEqual(board.state().targetStoreIds, ['s1', 's2']);
