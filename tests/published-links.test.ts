@@ -113,13 +113,13 @@ test('each link is in each store once, whatever the stores, the sidecar and a lo
   await says('请填写平台商品 ID');
   await fill('[role=dialog] #settle-link_goods_id', '7001');
   await answer('保存结果');
-  await button('核对结果 链接 2').click();
+  await button('核对结果 链接 2 ST05').click();
   await fill('[role=dialog] #settle-link_goods_id', '7001');
   await press('保存结果');
   await says('这个平台商品 ID 是');
   await fill('[role=dialog] #settle-link_goods_id', '7002');
   await answer('保存结果');
-  await button('核对结果 链接 3').click();
+  await button('核对结果 链接 3 ST05').click();
   await page.locator('[role=dialog] .ant-select').click();
   await page.locator('.ant-select-item[title=没上架]').click();
   await answer('保存结果');
@@ -129,7 +129,7 @@ test('each link is in each store once, whatever the stores, the sidecar and a lo
 
   setStores({});
   await invokeFrom(page)('stores.sync', {});
-  await button('重试 链接 3').click();
+  await button('重试 链接 3 ST05').click();
   const row = await rowWhen(({ state }) => state === 'success');
   assert.equal(new Set(executionsOf(row).map(({ goods_id }) => goods_id)).size, LINKS * STORES.length);
   assert.equal(await countPublished(row), LINKS * STORES.length);

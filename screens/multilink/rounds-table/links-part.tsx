@@ -90,12 +90,12 @@ const LinkLine = memo(({ plan_id, link, stores, mayChoose, isGenerating }: LineP
           <div className={isGenerating ? 'task-secondary' : 'round-warning'}>{content_blocker}</div>
         )}
       </th>
-      {stores.map(({ store_record_id }) => {
+      {stores.map(({ store_record_id, code, store_name }) => {
         const execution = executions.find(execution => execution.store_record_id === store_record_id);
         return (
           <td key={store_record_id}>
             {execution ? (
-              <Execution {...{ plan_id, execution }} name={`链接 ${display_index}`} />
+              <Execution {...{ plan_id, execution }} name={`链接 ${display_index} ${code || store_name}`} />
             ) : (
               <span className="task-secondary">{active ? '未启动' : '—'}</span>
             )}
@@ -109,7 +109,7 @@ const LinkLine = memo(({ plan_id, link, stores, mayChoose, isGenerating }: LineP
 interface ExecutionProps {
   plan_id: string;
   execution: MultiLinkExecution;
-  /** Of the link. */
+  /** Of the link and the store: other stores can have the same buttons. */
   name: string;
 }
 

@@ -135,10 +135,7 @@ test('the links of a store stand below it, and are paused with it', async () => 
   const lines = [...document.querySelectorAll('.ant-drawer tr[data-row-key]')].map(line => line.textContent);
   assert.match(lines[0] ?? '', /进行中（1\/3条已发布）/);
   assert.deepEqual(lines.slice(1), ['1链接1已上架7602', '2链接2待确认未记录', '3链接3进行中 上传图片未记录']);
-  assert.match(
-    document.querySelector('.ant-drawer')?.textContent ?? '',
-    /已发布 1 条，共 3 条，结果不明 1 条/,
-  );
+  assert.match(document.querySelector('.ant-drawer')?.textContent ?? '', /已发布 1 条，共 3 条，待确认 1 条/);
   const image = document.querySelector<HTMLImageElement>('.ant-drawer img');
   assert.equal(image?.getAttribute('src'), '/local-image/runtime/multi-link/1%20%E5%8F%B7.png');
 

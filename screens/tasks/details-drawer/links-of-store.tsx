@@ -31,7 +31,7 @@ export function LinksOfStore({ task, liveStatus }: Props) {
   return (
     <>
       <p className="task-secondary task-links-summary">
-        已发布 {count('success')} 条，共 {links.length} 条，结果不明 {count('uncertain')} 条
+        已发布 {count('success')} 条，共 {links.length} 条，待确认 {count('uncertain')} 条
         {wayOut && (
           <ActionButton type="link" size="small" icon={null} onClick={showRounds}>
             到“多链接任务”里{wayOut}
