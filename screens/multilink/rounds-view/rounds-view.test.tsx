@@ -51,8 +51,11 @@ test('a title that was typed for one round is kept there when the seller opens a
     others.map(({ textContent }) => textContent.replace(/^.* · /, '')),
     ['2 个链接'],
   );
+  others[0]?.focus();
   await act(async () => others[0]?.click());
 
+  // Its button has gone.
+  assert.equal(document.activeElement, document.querySelector('.rounds-view'));
   assert.match(document.querySelector('.card-note')?.textContent ?? '', /second/);
   assert.equal((await titleField()).value, '标题1');
   assert.deepEqual(
