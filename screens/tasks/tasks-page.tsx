@@ -11,6 +11,7 @@ import { HandoffCard } from './handoff-card.tsx';
 import { LinksDialog } from './links-dialog.tsx';
 import { TaskStatusDialog } from './manual-mark-dialog.tsx';
 import { ScheduleCard, ScheduleDialog } from './schedules/index.ts';
+import { showTab } from './show-tab.ts';
 import { TaskSkuDetailsDrawer } from './sku-drawer.tsx';
 import { StartDialog } from './start-dialog.tsx';
 import { TaskListCard } from './task-list-card.tsx';
@@ -18,12 +19,15 @@ import { Toolbar } from './toolbar.tsx';
 import { BoardContext, useBoard, useTaskBoard } from './use-board.ts';
 import './tasks.css';
 
-/** When one part fails, the others stay as they are. */
 const SINGLE_LINK_REGIONS = {
   Handoff: HandoffCard,
   Toolbar,
   List: TaskListCard,
   Schedules: ScheduleCard,
+};
+
+/** They belong to no tab: one that leads to the other tab closes above it. */
+const DIALOGS = {
   Start: StartDialog,
   ScheduleDialog,
   Status: TaskStatusDialog,
@@ -43,6 +47,7 @@ export function PublishTasksPage({ navigate }: { navigate: Navigate }) {
         <TaskTabs />
         <TabContent tab="single" regions={SINGLE_LINK_REGIONS} />
         <TabContent tab="multi" regions={{ Rounds }} />
+        <Regions regions={DIALOGS} />
       </div>
     </BoardContext>
   );
@@ -66,24 +71,28 @@ function TaskTabs() {
   );
 }
 
-interface TabContentProps {
-  tab: TaskTab;
+interface RegionsProps {
   regions: Record<string, ComponentType>;
 }
 
+/** When one part fails, the others stay as they are. */
+function Regions({ regions }: RegionsProps) {
+  return Object.entries(regions).map(([name, Region]) => (
+    <RegionErrorBoundary key={name} region={`PublishTasks.${name}`}>
+      <Region />
+    </RegionErrorBoundary>
+  ));
+}
+
 /** What was opened once stays as the seller has left it, but rests while they look at the other tab. */
-function TabContent({ tab, regions }: TabContentProps) {
+function TabContent({ tab, regions }: RegionsProps & { tab: TaskTab }) {
   const isShown = useBoard(state => state.tab === tab);
   const [wasShown, setWasShown] = useState(isShown);
   if (isShown && !wasShown) setWasShown(true);
   if (!isShown && !wasShown) return null;
   return (
     <Activity mode={isShown ? 'visible' : 'hidden'}>
-      {Object.entries(regions).map(([name, Region]) => (
-        <RegionErrorBoundary key={name} region={`PublishTasks.${name}`}>
-          <Region />
-        </RegionErrorBoundary>
-      ))}
+      <Regions regions={regions} />
     </Activity>
   );
 }
@@ -99,7 +108,7 @@ function Rounds() {
       otherDays={<EarlierDays listNamesThem={false} />}
       chosenStores={chosenStores}
       onStoresChange={chosenStoreIds => board.change({ chosenStoreIds })}
-      showProducts={() => board.change({ tab: 'single' })}
+      showProducts={() => showTab(board, 'single')}
       roundToPublish={roundToPublish}
       onRoundShown={() => board.change({ roundToPublish: '' })}
     />
