@@ -65,6 +65,8 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await act(async () => root.unmount());
+  // Otherwise the process waits until the time limits of the last commands are over.
+  answer.resolve([]);
   mock.restoreAll();
   localStorage.clear();
 });
