@@ -37,7 +37,7 @@ export function TaskListCard() {
       { key: 'large', label: largeText ? '大字 ✓' : '大字' },
       { key: 'standard', label: '标准' },
       { type: 'divider' },
-      { key: 'widths', label: '恢复列宽' },
+      { key: 'widths', label: '恢复默认列宽' },
     ],
     onClick: ({ key }) => (key === 'widths' ? resetColumnWidths?.() : showLargeText(key === 'large')),
   };

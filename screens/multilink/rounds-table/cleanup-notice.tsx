@@ -19,8 +19,9 @@ export function CleanupNotice() {
         <details>
           <summary>查看</summary>
           <ul>
-            {cleanup.entries.map(({ label, old_state, new_state, reason }) => (
-              <li key={label}>
+            {cleanup.entries.map(({ label, old_state, new_state, reason }, index) => (
+              // Two rounds can have the same link in the same store.
+              <li key={index}>
                 {`${label}：${ROUND_PHASE_LABELS[old_state]} → ${ROUND_PHASE_LABELS[new_state]}。${reason}`}
               </li>
             ))}
