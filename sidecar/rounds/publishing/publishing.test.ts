@@ -392,15 +392,19 @@ test('other programs prepare starts, which publish nothing before they are start
   await reached('failed');
   assert.deepEqual(await states(), [['success', 'failed'], [], []]);
 
+  // The seller starts the refused link again in the window, and the program still learns how it does.
+  const again = { selections: [{ plan_id, link_ids: ['link-1'] }], store_record_ids: ['recstore02'] };
+  await act('v2_task_start', request(again));
+  await reached('failed');
   const failed = await act('v2_pending_state', task);
-  assert.equal(failed.state, 'failed');
+  assert.deepEqual([failed.state, failed.executions.length], ['failed', 2]);
   await assert.rejects(act('v2_pending_start', failed), { code: 'started' });
   script({ step_ms: 60_000 });
   assert.equal((await act('v2_pending_retry', failed)).state, 'running');
   script();
   const copy = await act('v2_pending_clone', task).catch((error: { code: string }) => error.code);
   assert.equal(copy, 'running');
-  assert.equal((await act('v2_pending_list', {})).length, 1);
+  assert.equal((await act('v2_pending_list', {})).length, 2);
   assert.equal((await published()).length, 1);
   await assert.rejects(act('v2_task_start', request({ selections: [{ plan_id, link_ids: ['link-1'] }] })), {
     code: 'running',
