@@ -12,10 +12,10 @@ import { refuse, requestConflict } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { emptySlots, writtenOn } from './image-subjects.ts';
 import {
-  captureFor,
   factsOfCapture,
   readCapture,
   requireBound,
+  requireListed,
   saveCapture,
   withCapture,
 } from './prepared-source.ts';
@@ -60,8 +60,11 @@ export function createRound(request: object, sidecar: Sidecar): NewRound {
 function makeRound(request: Partial<Trusted>, link_count: number, sidecar: Sidecar): StoredRound {
   const { records } = sidecar;
   const { draft, source } = freeze(request, sidecar);
-  const capture = captureFor(draft, request);
-  if (capture) requireBound(draft);
+  const { _trusted_electron_capture: capture } = request;
+  if (capture) {
+    requireListed(capture, draft);
+    requireBound(draft);
+  }
   const product = {
     parent_record_id: requiredText(request, 'parent_record_id'),
     store_record_ids: storesOf(request),
