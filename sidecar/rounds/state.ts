@@ -21,7 +21,7 @@ import {
   type StoredTexts,
   type TextsOfLink,
 } from './records.ts';
-import { pricesOf } from './store-prices.ts';
+import { pricesOf } from './round-stores.ts';
 
 /** A round as its pages show it. */
 export function stateOf(round: StoredRound, records: Records): MultiLinkPlanState {

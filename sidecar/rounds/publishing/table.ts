@@ -13,7 +13,8 @@ import { type Batch, readBatches } from '../../tasks/batches.ts';
 import { type Execution, hasEnded, isSubmitted, PHASES, readExecutions } from '../../tasks/executions.ts';
 import { readTasks, type Task } from '../../tasks/task-records.ts';
 import { readRounds, type StoredRound, summariesOf } from '../records.ts';
-import { contentBlocker, storeOf } from './selected-links.ts';
+import { storeOf } from '../round-stores.ts';
+import { contentBlocker } from './selected-links.ts';
 import { type RoundStart, readStarts } from './start-records.ts';
 import { ALL_MARKED, planOf } from './starts.ts';
 
