@@ -129,7 +129,8 @@ test('what can’t be published as it is starts nothing, and says what is wrong'
 
   const left = { ...elsewhere, selections: [{ plan_id, link_ids: ['link-1'] }] };
   assert.equal((await act('v2_task_start', left)).start_confirmed, true);
-  await assert.rejects(act('v2_link_restore', { plan_id, link_id: 'link-2' }), { code: 'frozen' });
+  const restore = { plan_id, link_id: 'link-2', operation: 'get' };
+  await assert.rejects(act('v2_link_restore', restore), { code: 'frozen' });
   const { state } = await act('v2_state', { plan_id });
   assert.deepEqual(
     state.snapshot.links.map(({ link_id }: { link_id: string }) => link_id),
@@ -150,6 +151,8 @@ test('a title that no store takes leads to a copy, and whatever a store may have
   const started = request({ selections: [{ plan_id, link_ids: links }], store_record_ids: ['recstore01'] });
   const key = taskKey(parent_record_id, 'recstore01');
   await invoke('tasks.manual_status', { task_keys: [key], status: MARKED_DONE, note: '' });
+  await act('v2_task_start', started);
+  // When the question was lost, the same request comes again. That is no yes.
   const asked = await act('v2_task_start', started);
   assert.deepEqual(asked.confirmation_kinds, { restart: false, duplicate: true });
   assert.match(asked.message, /SP-0001在“暖屿家居旗舰店”可能已发布/);
