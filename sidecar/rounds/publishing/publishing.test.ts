@@ -38,7 +38,8 @@ test('each link gets into each store once, whatever the stores do and whenever t
   await act('v2_cleanup_ack', {});
   assert.equal(await cleanup(), undefined);
   assert.equal((await act('v2_task_start', first)).start_confirmed, true);
-  assert.equal((await row()).state, 'failed');
+  const { state, latest_task } = await row();
+  assert.equal(state, 'failed');
 
   assert.equal((await act('v2_task_start', request())).start_confirmed, true);
   await reached('uncertain');
@@ -58,6 +59,8 @@ test('each link gets into each store once, whatever the stores do and whenever t
       } as never);
     const { goods_id } = there as { goods_id: string };
     await assert.rejects(settle({ goods_id }), { code: 'known_id' });
+    // A page may still show the earlier start.
+    await assert.rejects(settle({ task_id: latest_task?.task_id }), { code: 'not_found' });
     await assert.rejects(settle({ goods_id: ' ' }), { message: '请填写平台商品 ID' });
     await assert.rejects(settle({ note: ' ' }), { message: '请填写核对依据' });
     assert.deepEqual([await settle({}), await settle({})], [null, null]);
