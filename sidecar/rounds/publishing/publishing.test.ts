@@ -300,10 +300,11 @@ test('a mark of the product is about its links until one is tried again, and its
   const rounds = await withRounds(t, { on_submission: 'refuse' });
   const { act, row, request, reached, setStore, invoke, parent_record_id, draft_id } = rounds;
   const task_key = taskKey(parent_record_id, 'recstore02');
-  const phase = async () => {
-    const [tasks, live] = [await invoke('tasks.list', { publish_date: DAY }), await invoke('tasks.status')];
-    return taskItemStatus(tasks.find(task => task.task_key === task_key) as ListingTaskRow, byTask(live));
+  const task = async () => {
+    const tasks = await invoke('tasks.list', { publish_date: DAY });
+    return tasks.find(task => task.task_key === task_key) as ListingTaskRow;
   };
+  const phase = async () => taskItemStatus(await task(), byTask(await invoke('tasks.status')));
   await act('v2_task_start', request({ store_record_ids: ['recstore02'] }));
   await reached('failed');
   await invoke('tasks.manual_status', { task_keys: [task_key], status: MARKED_CANCELLED, note: '' });
@@ -316,6 +317,7 @@ test('a mark of the product is about its links until one is tried again, and its
   await act('v2_task_retry', first as never);
   await reached('failed');
   assert.equal(await phase(), 'failed');
+  assert.equal((await task()).multi_link?.items?.length, 3);
   setStore('recstore02', { on_submission: 'take' });
   await invoke('stores.sync');
   for (const refused of [first, ...others]) await act('v2_task_retry', refused as never);
