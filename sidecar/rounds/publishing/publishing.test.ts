@@ -101,7 +101,7 @@ test('what can’t be published as it is starts nothing, and says what is wrong'
       { store_record_ids: ['recstore01', 'recstore03'] },
       '云栖收纳专营店不在本轮生成范围内，请重新生成时把这家店也勾上',
     ],
-    [{ selections: both }, 'SP-0001的链接 1标题一样，请改掉一个标题，或分开启动'],
+    [{ selections: both }, '有链接标题一样（SP-0001的链接 1），请改掉一个标题，或分开启动'],
   ];
   for (const [change, message] of cases)
     await assert.rejects(act('v2_task_start', request(change)), { message });
@@ -159,6 +159,13 @@ test('a title that no store takes leads to a copy, and whatever a store may have
   const asked = await act('v2_task_start', started);
   assert.deepEqual(asked.confirmation_kinds, { restart: false, duplicate: true });
   assert.match(asked.message, /SP-0001在“暖屿家居旗舰店”可能已发布/);
+  // Another program can't ask. So it is refused, and the seller isn't asked in vain.
+  const { store_record_ids } = started;
+  const content = { plan_id, participating_link_ids: links, store_record_ids } as const;
+  const task = await act('v2_pending_create', { ...content, mode: '立即', scheduled_at: null });
+  const start = { ...task, request: 'v2_pending_start' } as const;
+  for (const action of ['v2_pending_start', 'v2_pending_review'] as const)
+    await assert.rejects(act(action, start), { code: 'duplicate' });
   const unasked = { ...started, start_request_id: 'another', duplicate_confirmed: true };
   assert.equal((await act('v2_task_start', unasked)).confirmation_required, true);
 
