@@ -333,6 +333,18 @@ test('a mark of the product is about its links until one is tried again, and its
   assert.deepEqual(publication, { phase: 'waiting', published_in: ['ST02'], published_at: MORNING });
 });
 
+test('a refused link isn’t tried again where the store may have its product since', async t => {
+  const { act, row, request, reached, invoke, parent_record_id } = await withRounds(t, {
+    on_submission: 'refuse',
+  });
+  await act('v2_task_start', request({ store_record_ids: ['recstore02'] }));
+  await reached('failed');
+  const task_keys = [taskKey(parent_record_id, 'recstore02')];
+  await invoke('tasks.manual_status', { task_keys, status: MARKED_DONE, note: '' });
+  const [refused] = (await row()).links[0]?.executions ?? [];
+  await assert.rejects(act('v2_task_retry', refused as never), { code: 'duplicate' });
+});
+
 test('rounds are started together, also in a store that their product isn’t for, and after its listing was deleted', async t => {
   const { act, row, request, plans, plan_id, invoke, parent_record_id, reached, draft_id, published } =
     await withRounds(t, { rounds: 2, target_stores: ['recstore01'] });
