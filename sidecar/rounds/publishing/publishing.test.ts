@@ -261,6 +261,20 @@ test('a planned start begins once at its time, unless something speaks against i
   await Promise.all(cases.map(tryCase));
 });
 
+test('a planned start can be cancelled, also when another program has started other links since', async t => {
+  const { act, row, request, plan_id } = await withRounds(t);
+  const selections = [{ plan_id, link_ids: ['link-1'] }];
+  await act('v2_task_start', request({ selections, mode: '定时', scheduled_at: NINE }));
+  const content = { plan_id, participating_link_ids: ['link-2'], store_record_ids: ['recstore01'] };
+  const task = await act('v2_pending_create', { ...content, mode: '立即', scheduled_at: null });
+  await act('v2_pending_start', task);
+  await until(async () => (await row()).state !== 'running');
+  const { state, scheduled_at, latest_task } = await row();
+  assert.deepEqual([state, scheduled_at], ['planned', NINE]);
+  await act('v2_task_cancel', latest_task as never);
+  assert.equal((await row()).state, 'waiting');
+});
+
 test('a start is paused, continued and cancelled, alone or with its product', async t => {
   const { act, row, request, states, script, invoke, parent_record_id, reached } = await withRounds(t);
   script({ step_ms: 0 });
