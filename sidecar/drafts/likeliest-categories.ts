@@ -33,8 +33,9 @@ const NEXT_STATEMENT =
 /** What a product is made of tells nothing about what it is: "纯棉中筒袜" is no cotton, and "帆布双肩包" no cloth. */
 const MADE_OF = /(?:[纯全]|精梳|长绒|水洗|新疆)棉|(?:帆|牛津|无纺)布(?!包)|[真牛羊]皮/g;
 
-/** A device that the product is for: "适用小米手环9表带" is no bracelet, and an "苹果15手机壳" no fruit. */
-const MADE_FOR = /(?:适用|兼容|适配)\p{Script=Han}{2,5}(?=[\da-z])|苹果(?=\d)/gu;
+/** A device that the product is for: "适用小米手环9表带" is no bracelet, and an "苹果15手机壳" no fruit. "苹果5斤" are. */
+const MADE_FOR =
+  /(?:适用|兼容|适配)\p{Script=Han}{2,5}(?=[\da-z])|苹果(?=\d+(?![\d.\s]*(?:[斤克枚箱]|个(?!性)|k?g|mm)))/gu;
 
 /** "三只装保鲜盖": how many there are isn't what they are. */
 const QUANTITY = /^[\d一二两三四五六七八九十]+\p{Script=Han}装/u;
