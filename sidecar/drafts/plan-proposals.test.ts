@@ -124,6 +124,10 @@ test('the texts say what is true of the whole product, and what the seller wants
   });
   assert.equal(basin.points, '可以直接放燃气灶上加热 | 材质：搪瓷');
 
+  const liner = await write({ name: '鞋柜竹炭包', facts: { 特点: '吸附异味、霉菌、加厚防漏' } });
+  assert.match(liner.title, /吸附异味.*加厚防漏|加厚防漏.*吸附异味/);
+  assert.doesNotMatch(liner.title, /霉菌/);
+
   const box: ToldProduct = {
     name: '玻璃饭盒',
     facts: { 功能: '可微波加热、带餐具', 用途: '带饭、野餐' },
