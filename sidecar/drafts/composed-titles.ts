@@ -45,8 +45,9 @@ const ORDINARY_OF_SHELVES: Record<string, string> = {
 /** A name can't end with these: they begin a word, such as "铝合金" or "大容量". */
 const BEGINNINGS = new Set('铝大小高低超防不无免可多双单纯全新带加耐抗易速轻');
 
-/** "不包含" would deny whatever follows. In the others, it is a part of what the product is. */
-const DENIAL = /(?:没|无(?!叶扇|人机|纺布|花果)|不(?!锈钢|[粘沾]锅|倒翁|求人))\p{Script=Han}{0,2}$/u;
+/** "不包含" would deny whatever follows, whereas "不掉毛" and "无叶扇" are complete. */
+const DENIAL =
+  /(?:[没无不非未]|没有|[不无未](?:包?含|[带易会怕用伤占沾粘线]|需要?|添加|使用|产生|释放|容易|任何))$/u;
 
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 
