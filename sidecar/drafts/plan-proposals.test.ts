@@ -164,6 +164,7 @@ test('the end of a name tells the category, whatever stands before it', async t 
     ['磨刀石家用菜刀开刃', '厨房用品/厨房刀剪/磨刀器'],
     ['猫碗陶瓷高脚', '宠物用品/宠物餐具/宠物碗'],
     ['猫咪马克杯', '厨房用品/水具酒具/马克杯'],
+    ['苹果15手机壳磨砂防摔全包', '数码配件/手机配件/手机壳'],
   ];
   for (const [name = '', path] of cases) assert.equal((await propose(name))[0], path, name);
   // The seller decides where the name leaves it open.
