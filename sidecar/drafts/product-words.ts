@@ -47,7 +47,8 @@ const LIMIT = /[不无没勿禁慎忌]/;
 const NOT_FOR_TITLES =
   /[不无没勿禁慎忌]|[的了是也就都能会得着过把被让使再又还更太请]|除.*外|(?<![约聚宴])会(?!议|客)|[我你他她它这那赠]|^[别含约见详有每像只仅]|^送(?![礼人长老女男朋亲])|适中|[以之]后|手洗|机洗|清洗|晾|熨|漂白|避免|远离|注意|说明/;
 /** What the product is against. */
-export const AGAINST = /拒绝|告别|减少|防止|预防|杜绝|避免|远离|降低|[消去清]除|抑制|赶走|吸附|过滤|分解/;
+export const AGAINST =
+  /拒绝|告别|减少|防止|预防|杜绝|避免|远离|降低|[消去清]除|抑制|赶走|吸附(?![力式])|过滤(?![棉网芯器])|分解/;
 /** In "防止脱落、生锈、耐高温", "生锈" would stand alone in a title, whereas "耐高温" says something else. */
 const MORE_AGAINST = new RegExp(
   `((?:${AGAINST.source})[^:：、+/，,；;。\\s]+)(?:[、+/\\s]+(?!${AGAINST.source}|[防免耐抗带可不无没勿禁慎忌]|加[厚宽大长])[^、+/，,；;。\\s]+)+`,
