@@ -9,6 +9,7 @@ import { TaskDetailsDrawer } from './details-drawer/index.ts';
 import { EarlierDays } from './earlier-days.tsx';
 import { HandoffCard } from './handoff-card.tsx';
 import { LinksDialog } from './links-dialog.tsx';
+import { LoginOfLinks } from './login-link.tsx';
 import { TaskStatusDialog } from './manual-mark-dialog.tsx';
 import { ScheduleCard, ScheduleDialog } from './schedules/index.ts';
 import { TaskSkuDetailsDrawer } from './sku-drawer.tsx';
@@ -97,6 +98,7 @@ function Rounds() {
     <MultiLinkTaskTable
       taskDate={taskDate}
       otherDays={<EarlierDays listNamesThem={false} />}
+      LoginNotice={LoginOfLinks}
       chosenStores={chosenStores}
       onStoresChange={chosenStoreIds => board.change({ chosenStoreIds })}
       showProducts={() => board.change({ tab: 'single' })}

@@ -3,7 +3,7 @@ import { ask } from '../../kit/actions/index.ts';
 import { MultiLinkRoundsView } from '../rounds-view/index.tsx';
 import { RoundsCard } from './rounds-card.tsx';
 import { createRoundsTable } from './table.ts';
-import { TableContext, useRoundsTable, useTableState } from './use-table.ts';
+import { LoginContext, type LoginNotice, TableContext, useRoundsTable, useTableState } from './use-table.ts';
 import './rounds-table.css';
 
 export interface MultiLinkTaskTableProps {
@@ -11,6 +11,7 @@ export interface MultiLinkTaskTableProps {
   taskDate: string;
   /** Leads to other days. */
   otherDays: ReactNode;
+  LoginNotice: LoginNotice;
   /** The ids of the stores that are chosen on the page. */
   chosenStores: readonly string[];
   onStoresChange(storeIds: string[]): void;
@@ -30,7 +31,9 @@ function TableOfDay(props: MultiLinkTaskTableProps) {
   const [table] = useState(() => createRoundsTable(props.taskDate, ask));
   return (
     <TableContext value={table}>
-      <TableOrRound {...props} />
+      <LoginContext value={props.LoginNotice}>
+        <TableOrRound {...props} />
+      </LoginContext>
     </TableContext>
   );
 }

@@ -1,8 +1,12 @@
-import { createContext, useContext, useSyncExternalStore } from 'react';
+import { type ComponentType, createContext, useContext, useSyncExternalStore } from 'react';
 import type { RoundsTable, RoundsTableState } from './table.ts';
 
 /** The rounds of the day that is on screen. */
 export const TableContext = createContext<RoundsTable | null>(null);
+
+/** Says what links need whose stores weren't logged in. The page around the table knows it. */
+export type LoginNotice = ComponentType<{ executionIds: readonly string[] }>;
+export const LoginContext = createContext<LoginNotice>(() => null);
 
 export function useRoundsTable(): RoundsTable {
   const table = useContext(TableContext);
