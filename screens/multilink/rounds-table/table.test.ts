@@ -327,3 +327,22 @@ test('a round that was finished since the last read is ticked for the seller who
   const { ticked, wanted, openRound } = table.state();
   assert.deepEqual([ticked, wanted, openRound], [['mug', 'box'], 'box', null]);
 });
+
+test('what was settled is shown when its dialog closes, also while another read is open', async () => {
+  const table = await openTable();
+  const late = Promise.withResolvers();
+  answers.v2_task_list = [() => late.promise, () => new Promise(() => {})];
+  const settled = table.settle({
+    task_id: 't',
+    execution_id: 'e',
+    outcome: '失败',
+    goods_id: '',
+    note: '看过',
+  });
+  await new Promise(resolve => setTimeout(resolve));
+  void table.read();
+  rows = [row('mug', { state: 'failed' })];
+  late.resolve({ rows });
+  assert.equal(await settled, '');
+  assert.equal(table.state().rounds?.mug?.state, 'failed');
+});

@@ -11,7 +11,7 @@ import type { Ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
-import { onlyNewest } from '../../kit/only-newest.ts';
+import { inTurn } from '../../kit/only-newest.ts';
 import { readPageState, writePageState } from '../../kit/page-state.ts';
 import { startPolling } from '../../kit/polling.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
@@ -88,7 +88,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
     closedRuns: readClosedRuns(),
     leftOut: (readPageState(LEFT_OUT) as TickedRounds['leftOut'] | undefined) ?? {},
   });
-  const reads = onlyNewest();
+  const reads = inTurn();
   const starts = createStarts(ask);
   let isOpen = false;
   /** Whether it can be started, the next read tells. */
@@ -97,18 +97,18 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   let ordersAnew = false;
 
   async function read(): Promise<void> {
-    const isNewest = reads.begin();
+    const counts = reads.begin();
     try {
       const { rows, cleanup_summary = null } = await sendAction(
         'v2_task_list',
         { publish_date: taskDate },
         READ_LIMIT,
       );
-      if (!isNewest()) return;
+      if (!counts()) return;
       takeOver(rows);
       change({ cleanup: keepEqual(state().cleanup, cleanup_summary) });
     } catch (failure) {
-      if (isNewest()) change({ readFailure: userErrorText(failure) });
+      if (counts()) change({ readFailure: userErrorText(failure) });
     }
   }
 
@@ -187,6 +187,8 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
 
     async leadToStart(planId) {
       next = planId;
+      // Their answers may not have the round yet.
+      reads.dropOpen();
       change({ openRound: null });
       await read();
     },
