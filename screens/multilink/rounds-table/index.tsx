@@ -3,7 +3,13 @@ import { ask } from '../../kit/actions/index.ts';
 import { MultiLinkRoundsView } from '../rounds-view/index.tsx';
 import { RoundsCard } from './rounds-card.tsx';
 import { createRoundsTable } from './table.ts';
-import { LoginContext, type LoginNotice, TableContext, useRoundsTable, useTableState } from './use-table.ts';
+import {
+  LoginContext,
+  type MissingLogins,
+  TableContext,
+  useRoundsTable,
+  useTableState,
+} from './use-table.ts';
 import './rounds-table.css';
 
 export interface MultiLinkTaskTableProps {
@@ -11,7 +17,8 @@ export interface MultiLinkTaskTableProps {
   taskDate: string;
   /** Leads to other days. */
   otherDays: ReactNode;
-  LoginNotice: LoginNotice;
+  /** Has to stay the same object until something in it changes. */
+  logins: MissingLogins;
   /** The ids of the stores that are chosen on the page. */
   chosenStores: readonly string[];
   onStoresChange(storeIds: string[]): void;
@@ -31,7 +38,7 @@ function TableOfDay(props: MultiLinkTaskTableProps) {
   const [table] = useState(() => createRoundsTable(props.taskDate, ask));
   return (
     <TableContext value={table}>
-      <LoginContext value={props.LoginNotice}>
+      <LoginContext value={props.logins}>
         <TableOrRound {...props} />
       </LoginContext>
     </TableContext>

@@ -70,8 +70,8 @@ export function StateCell({ row }: Props) {
   const closedRun = useTableState(({ closedRuns }) => closedRuns[row.plan_id]);
   const { plan_id, state, scheduled_at, content_blocker, blocker, last_run } = row;
   const place = useFocusInPlace(`state-${plan_id}`);
-  const LoginNotice = useContext(LoginContext);
-  const failed = row.links.flatMap(({ executions }) => executions).filter(({ state }) => state === 'failed');
+  const { missing: missingLogins, wayOut } = useContext(LoginContext);
+  const executions = row.links.flatMap(({ executions }) => executions);
   // What is still being made isn't missing.
   const missing = state === 'inactive' || state === 'generating' ? '' : content_blocker;
   const check = () => {
@@ -96,7 +96,7 @@ export function StateCell({ row }: Props) {
             去核对
           </ActionButton>
         )}
-        {failed.length > 0 && <LoginNotice executionIds={failed.map(({ execution_id }) => execution_id)} />}
+        {executions.some(({ execution_id }) => missingLogins.includes(execution_id)) && wayOut}
         {last_run && last_run.at !== closedRun && (
           <span className="task-secondary round-last-run">
             <span title={last_run.result}>
