@@ -61,9 +61,8 @@ function ShownRound({ others, readOthers, show, close, toPublish }: ShownRoundPr
   const card = useRef<HTMLElement>(null);
   useEffect(() => round.open(), [round]);
   useEffect(() => {
-    // The button that has led here is gone, or is about to go with its dialog. Whoever has changed the tab goes on there.
-    const { activeElement } = document;
-    if (activeElement !== document.body && !activeElement?.closest('[role=dialog]')) return;
+    // The button that has led here is gone. Whoever has changed the tab goes on there.
+    if (document.activeElement !== document.body) return;
     card.current?.scrollIntoView({ block: 'nearest' });
     focusPart(card.current);
   }, []);
