@@ -87,7 +87,8 @@ async function countPublished({ product_code }: MultiLinkTaskRow): Promise<numbe
 
 const executionsOf = ({ links }: MultiLinkTaskRow) => links.flatMap(({ executions }) => executions);
 /** The tick of what was started goes by itself. */
-const tickRound = () => page.locator('.rounds-card input[aria-label^=选择]:not(:checked):not([disabled])').click();
+const tickRound = () =>
+  page.locator('.rounds-card input[aria-label^=选择]:not(:checked):not([disabled])').click();
 
 test('each link is in each store once, whatever the stores, the sidecar and a lost answer do', async () => {
   await tickRound();
