@@ -317,12 +317,13 @@ test('each interruption is told, also when the seller has closed the notice of t
   assert.deepEqual(table.state().cleanup, cleanup_summary);
 });
 
-test('a round that was finished since the last read is ticked for the seller who wants to publish it', async () => {
-  rows = [row('mug'), row('box', { state: 'generating', startable: false })];
+test('a round that the seller wants to publish is ticked in place of others of its product', async () => {
+  const earlier = row('earlier', { record_id: 'box-product' });
+  rows = [row('mug'), earlier, row('box', { state: 'generating', startable: false })];
   const table = await openTable();
-  table.tick('mug', true);
+  for (const id of ['mug', 'earlier']) table.tick(id, true);
   table.change({ openRound: { planId: 'box', parentRecordId: 'box-product' } });
-  rows = [row('mug'), row('box')];
+  rows = [row('mug'), earlier, row('box')];
   await table.leadToStart('box');
   const { ticked, wanted, openRound } = table.state();
   assert.deepEqual([ticked, wanted, openRound], [['mug', 'box'], 'box', null]);
