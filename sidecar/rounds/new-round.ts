@@ -180,7 +180,7 @@ function emptyLink(
     begun: [],
     title: { current_title: '', versions: [], current_version_id: '', request: null, status: NOT_BEGUN },
     images: { slots, order: slots.map(({ slot_id }) => slot_id), paused: false, changes: [], superseded: [] },
-    sku: { status: NOT_BEGUN, failures: [], left: dimensionsOf(form), asked: null },
+    sku: { status: NOT_BEGUN, failures: [], left: dimensionsOf(form), asked: null, staged: false },
   };
 }
 

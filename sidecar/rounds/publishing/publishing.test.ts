@@ -4,10 +4,12 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { localDay } from '../../../contract/days.ts';
 import type { MultiLinkStart, RoundPhase } from '../../../contract/rounds/publishing.ts';
+import { COLUMN_TOUCHED } from '../../../contract/rounds/sku-texts.ts';
 import { byTask, taskItemStatus } from '../../../contract/task-phases.ts';
 import { type ListingTaskRow, MARKED_CANCELLED, MARKED_DONE, taskKey } from '../../../contract/tasks.ts';
 import { openRecords } from '../../database.ts';
 import { png } from '../../drafts/test-draft.ts';
+import { findRound, readLink, type StoredLink, saveRound } from '../records.ts';
 import { writeFinishedRound } from '../test-finished-round.ts';
 import { type ImageLine, until, withProduct } from '../test-round.ts';
 import { DAY, LINKS, MORNING, NINE, STORES, withRounds } from './test-rounds-to-publish.ts';
@@ -443,7 +445,7 @@ test('a paid image that comes after the start is kept, and changes nothing of wh
 });
 
 test('a copy publishes what was adopted, while other texts wait for the seller in the first round', async t => {
-  const { act, request, row, plan_id } = await withRounds(t);
+  const { act, request, row, plan_id, root } = await withRounds(t);
   const link = { plan_id, link_id: 'link-1' };
   const { job } = await act('v2_sku_shared', { ...link, operation: 'get' });
   const { form, preparation, revision } = job;
@@ -453,7 +455,23 @@ test('a copy publishes what was adopted, while other texts wait for the seller i
   await act('v2_sku_shared', {
     ...{ ...link, ...shown, operation: 'shared_commit', _trusted_shared_result: result },
   } as never);
-  assert.match((await row()).content_blocker, /有修改还没有采用/);
+  const waits = async () => /有修改还没有采用/.test((await row()).content_blocker);
+  assert.ok(await waits());
+
+  // They still wait after an update of the program, and after other words were asked for.
+  const records = await openRecords(join(root, 'runtime/app.db'));
+  const stored = () => readLink(records, plan_id, link.link_id) as StoredLink;
+  const { staged: _, ...sku } = stored().sku;
+  records.write({ name: 'round_links' }, `${plan_id}:${link.link_id}`, { ...stored(), sku });
+  saveRound(records, { ...findRound(records, link), summaries: undefined });
+  assert.ok(await waits());
+  await act('v2_generate', { ...link, component: 'sku' });
+  await until(() => stored().sku.asked !== null);
+  const { token = '', request_id = '' } = stored().sku.asked ?? {};
+  records.close();
+  const touched = { state: 'failed', error: COLUMN_TOUCHED } as const;
+  await act('v2_provider_result', { token, request_id, result: touched });
+  await until(waits);
 
   const copy = await act('v2_clone_editable', { source_plan_id: plan_id, request_key: 'copy' });
   const selections = [{ plan_id: copy.plan_id, link_ids: ['link-1'] }];
