@@ -51,7 +51,7 @@ import {
 import { keepPreview, readPreview, workOnTexts } from './sku-texts.ts';
 import { takeSkuResult } from './sku-words.ts';
 import { confirmSource, currentSource, readSource, storesOf } from './source.ts';
-import { stateOf } from './state.ts';
+import { isPlanned, stateOf } from './state.ts';
 import { thumbnail } from './thumbnails.ts';
 import { decideOnTitle, workOnTitle } from './titles.ts';
 import { goOn, retry } from './work.ts';
@@ -250,7 +250,11 @@ function roundsOf(content: object, records: Sidecar['records']): MultiLinkRound[
     stores: round.store_record_ids,
     published_store_ids: publishedStores(round, records),
     // A copy lacks the images that are still coming, and the seller would pay for them again.
-    copyable: !round.working && linksOf(records, round).some(({ title }) => title.current_title !== ''),
+    // One of a planned round would be published beside it.
+    copyable:
+      !round.working &&
+      !isPlanned(round, records) &&
+      linksOf(records, round).some(({ title }) => title.current_title !== ''),
   }));
 }
 

@@ -1,8 +1,19 @@
-import { createContext, useContext, useSyncExternalStore } from 'react';
+import { createContext, type ReactNode, useContext, useSyncExternalStore } from 'react';
 import type { RoundsTable, RoundsTableState } from './table.ts';
 
 /** The rounds of the day that is on screen. */
 export const TableContext = createContext<RoundsTable | null>(null);
+
+/** What the page around the table knows of links that failed because their stores weren't logged in, by execution. */
+export interface MissingLogins {
+  missing: readonly string[];
+  /** Leads to the login. */
+  wayOut: ReactNode;
+  /** What is said of those whose stores have been logged in since, in place of the reason. */
+  since: Readonly<Record<string, string>>;
+}
+
+export const LoginContext = createContext<MissingLogins>({ missing: [], wayOut: null, since: {} });
 
 export function useRoundsTable(): RoundsTable {
   const table = useContext(TableContext);

@@ -19,8 +19,9 @@ export function LinksOfStore({ task, liveStatus }: Props) {
   const links = task.multi_link?.items ?? [];
   const phases = links.map(link => linkStatus(link, liveStatus));
   const count = (wanted: string) => phases.filter(phase => phase === wanted).length;
-  const wayOut = count('uncertain') > 0 ? '核对' : count('failed') > 0 ? '重试' : '';
-  const showRounds = () => board.change({ detailsRecordId: '', tab: 'multi' });
+  const [phase, wayOut] =
+    count('uncertain') > 0 ? (['uncertain', '核对'] as const) : (['failed', '重试'] as const);
+  const faulty = links[phases.indexOf(phase)];
   const columns: TableColumnType<LinkOfTask>[] = [
     { title: '序号', dataIndex: 'display_index', width: 65 },
     { title: '首图', width: 72, render: (_, { first_image }) => <FirstImage image={first_image} /> },
@@ -32,8 +33,15 @@ export function LinksOfStore({ task, liveStatus }: Props) {
     <>
       <p className="task-secondary task-links-summary">
         已发布 {count('success')} 条，共 {links.length} 条，结果不明 {count('uncertain')} 条
-        {wayOut && (
-          <ActionButton type="link" size="small" icon={null} onClick={showRounds}>
+        {faulty && (
+          <ActionButton
+            type="link"
+            size="small"
+            icon={null}
+            onClick={() =>
+              board.change({ detailsRecordId: '', tab: 'multi', roundToPublish: faulty.plan_id })
+            }
+          >
             到“多链接任务”里{wayOut}
           </ActionButton>
         )}

@@ -238,6 +238,8 @@ test('a planned start begins once at its time, unless something speaks against i
     const planned = request({ ...stores, mode: '定时', scheduled_at: NINE });
     await act('v2_task_start', planned);
     assert.deepEqual([(await row()).state, (await row()).scheduled_at], ['planned', NINE]);
+    const { record_id: parent_record_id } = await row();
+    assert.equal((await act('v2_round_list', { parent_record_id })).rounds[0]?.copyable, false);
     const places = (await row()).links.map(({ executions }) => executions.map(({ state }) => state));
     assert.deepEqual(places[0], ['planned', 'planned']);
     const statuses = await invoke('tasks.status');
