@@ -31,6 +31,7 @@ const live = (fields: Partial<TaskExecutionStatus>) =>
   }) as TaskExecutionStatus;
 const mark = (status: string, at = '2026-03-02T08:00'): ManualState => ({ status, note: '', at });
 const link = (display_status: string, fields: Partial<LinkOfTask> = {}): LinkOfTask => ({
+  plan_id: '',
   display_index: 1,
   title: '',
   first_image: { path: '', name: '' },

@@ -30,6 +30,8 @@ export interface ListingTaskRow {
 
 /** One link of a task that publishes several. */
 export interface LinkOfTask {
+  /** The round in which it was made. */
+  plan_id: string;
   /** What the seller knows it by, from 1. */
   display_index: number;
   title: string;

@@ -177,7 +177,7 @@ export interface Preparation {
   gate(job: ListingJob): Promise<void>;
   /** Reads the draft when the caller doesn't have it. Null when it was deleted: then the product is shown without it. */
   view(job: ListingJob, draft?: Draft | null): Promise<JobView>;
-  /** The record of a product that the seller has just confirmed. Nothing is stored. */
+  /** The product's preparation as it is once the seller has confirmed it. Nothing is stored. */
   confirmed(job: ListingJob, draft: Draft): PreparationRecord;
   /** Finishes a delivery of images that was interrupted. When it can't, the job's `error` says why. */
   finishDelivery(id: string): Promise<void>;

@@ -4,7 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
-import { type Kind, openRecords } from './database.ts';
+import { isDiskFull } from '../platform/failure.ts';
+import { changeInBackground, type Kind, openRecords } from './database.ts';
 
 const NOTES: Kind<string> = { name: 'notes' };
 
@@ -29,6 +30,25 @@ test('a failed change stores nothing, and inside another change only its own wri
   });
   assert.throws(() => records.change(failing('whole')));
   assert.deepEqual(records.readAll(NOTES), ['before', 'after']);
+  records.close();
+});
+
+test('on a full disk a change fails as a whole, also when only the last part of it needed room', async t => {
+  const { exec } = DatabaseSync.prototype;
+  t.mock.method(DatabaseSync.prototype, 'exec', function (this: DatabaseSync, sql: string) {
+    exec.call(this, sql);
+    if (sql.includes('WAL')) exec.call(this, 'PRAGMA max_page_count = 50');
+  });
+  const records = await openRecords(newDatabase(t));
+  const change = () => {
+    records.write(NOTES, 'a', 'one');
+    changeInBackground(records, () => records.write(NOTES, 'b', 'two'.repeat(1_000_000)));
+    records.write(NOTES, 'c', 'three');
+  };
+  assert.throws(() => records.change(change), isDiskFull);
+  assert.deepEqual(records.readAll(NOTES), []);
+  records.change(() => records.write(NOTES, 'a', 'one'));
+  assert.deepEqual(records.readAll(NOTES), ['one']);
   records.close();
 });
 

@@ -138,29 +138,31 @@ function recordsOf(database: DatabaseSync): Records {
   const lists = new Map<string, List>();
   let listsVersion: unknown;
   let changing = false;
+  /** Why SQLite has undone the whole change by itself, as it does on a full disk. */
+  let lost: unknown;
 
   // The transaction begins with the first write: a change that writes nothing needs none.
   const begin = () => {
     if (changing && !database.isTransaction) database.exec('BEGIN IMMEDIATE');
   };
 
-  /** After an error. On a full disk, SQLite has undone the change by itself. */
   const undo = (command: string) => {
     if (database.isTransaction) database.exec(command);
     for (const [name, { changed }] of lists) if (changed.size > 0) lists.delete(name);
   };
 
-  // A change inside another one. When it fails, only its own writes are undone.
+  // A change inside another one. When it fails, only its own writes are undone, unless all of them are lost.
   const changePart = <R>(work: () => R): R => {
     begin();
     database.exec('SAVEPOINT part');
     try {
-      return work();
-    } catch (error) {
-      undo('ROLLBACK TO part');
-      throw error;
-    } finally {
+      const result = work();
       database.exec('RELEASE part');
+      return result;
+    } catch (error) {
+      if (!database.isTransaction) lost = error;
+      undo('ROLLBACK TO part; RELEASE part');
+      throw error;
     }
   };
 
@@ -213,6 +215,7 @@ function recordsOf(database: DatabaseSync): Records {
       changing = true;
       try {
         const result = work();
+        if (lost) throw lost;
         if (database.isTransaction) database.exec('COMMIT');
         return result;
       } catch (error) {
@@ -220,6 +223,7 @@ function recordsOf(database: DatabaseSync): Records {
         throw error;
       } finally {
         changing = false;
+        lost = undefined;
       }
     },
     verify: () => verify(database),

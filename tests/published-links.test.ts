@@ -87,7 +87,8 @@ async function countPublished({ product_code }: MultiLinkTaskRow): Promise<numbe
 
 const executionsOf = ({ links }: MultiLinkTaskRow) => links.flatMap(({ executions }) => executions);
 /** The tick of what was started goes by itself. */
-const tickRound = () => page.locator('main input[aria-label^=选择]:not(:checked):not([disabled])').click();
+const tickRound = () =>
+  page.locator('.rounds-card input[aria-label^=选择]:not(:checked):not([disabled])').click();
 
 test('each link is in each store once, whatever the stores, the sidecar and a lost answer do', async () => {
   await tickRound();
@@ -142,7 +143,8 @@ test('what was published can only be read, and a copy of it waits for its time, 
   await button('复制后修改').click();
   await retitle('短标题');
 
-  await button('去上架').click();
+  await button('关闭').click();
+  await tickRound();
   await button('启动').click();
   await says('标题有 3 个字');
   await answer('复制并修改');

@@ -35,7 +35,7 @@ before(async () => {
   const photo = await testPhoto('照片.png', { shade: 90 });
   product = await listProduct(root, {
     title: '玻璃保鲜盒',
-    stores: ['st-01'],
+    stores: ['recstore01'],
     skus: [{ code: 'A1', value1: '蓝色', value2: '', price: 19.9, stock: 10 }],
     photos: [{ name: '照片.png', bytes: Buffer.from(photo.data, 'base64') }],
   });
@@ -55,7 +55,7 @@ function supply(keys: Provisioning): void {
 async function beginRound(program: () => Pick<SeparateProgram, 'invoke'>, link_count: number) {
   const send = <A extends keyof RoundActions>(action: A, content: RoundContent<A>) =>
     program().invoke('tasks.multi_link', { action, ...content }) as Promise<RoundAnswer<A>>;
-  const stores = { parent_record_id: product, store_record_ids: ['st-01'] };
+  const stores = { parent_record_id: product, store_record_ids: ['recstore01'] };
   const { plan_id } = await send('v2_create', { ...stores, link_count, request_key: randomUUID() });
   const places = async () => {
     const { state } = await send('v2_state', { plan_id });

@@ -139,6 +139,7 @@ export interface PendingTask extends Omit<PendingTaskContent, 'store_record_ids'
   state: RoundPhase;
   /** Why its planned start didn't begin. */
   blocker: string;
+  /** Once it has begun. The seller may have started some of its links again since. */
   executions: (MultiLinkExecution & { link_id: string })[];
 }
 

@@ -11,8 +11,8 @@ import { Unanswered } from './time-limit.ts';
 
 export type BindAnswer = Pick<ListingJob, 'id' | 'record_id' | 'state' | 'stage' | 'bind_ready'>;
 
-/** What somebody else wants of a binding. */
-interface Wishes {
+/** What the validation source adds to a binding. */
+interface Additions {
   /** Fails when the listing isn't fit for it. */
   examine(job: ListingJob, draft: Draft): void;
   /** What the job notes, too, before its record is created. */
@@ -30,7 +30,7 @@ export async function bindInTurn(
   id: string,
   body: Payload,
   save: Save,
-  { examine, notes }: Wishes = { examine: () => {}, notes: {} },
+  { examine, notes }: Additions = { examine: () => {}, notes: {} },
 ): Promise<BindAnswer> {
   const job = service.preparation.jobs.get(id);
   if (job.record_id && job.state === 'bind_ready' && job.bind_ready && !job.run_started)

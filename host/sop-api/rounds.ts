@@ -42,7 +42,7 @@ const ACTIONS = new Set<unknown>([
   'v2_pending_retry',
 ] satisfies (keyof AnyAction | 'v2_clone')[]);
 
-/** The seller confirms these, unless such a change publishes nothing, neither now nor later. */
+/** The seller confirms these, but a change only when the start is planned, before or after it. */
 const CONFIRMED: readonly unknown[] = [
   'v2_pending_start',
   'v2_pending_retry',

@@ -41,7 +41,7 @@ const SHARED_TURN = 'validation-source';
 export function prepareValidationSource(
   service: Service,
   id: string,
-  body: Payload = {},
+  body: Payload,
 ): Promise<ValidationSource> {
   const { jobs, preparation } = service;
   // Jobs don't wait for each other. In one turn for all, no second one can find that there is no source yet.

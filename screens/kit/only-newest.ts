@@ -22,3 +22,26 @@ export function onlyNewest(): OnlyNewest {
     },
   };
 }
+
+/**
+ * The same for content that is read again and again. Here an earlier answer that comes first counts, too. So after each read,
+ * its answer or a later one was used.
+ */
+export function inTurn(): OnlyNewest {
+  let begun = 0;
+  let used = 0;
+  return {
+    begin() {
+      begun += 1;
+      const own = begun;
+      return () => {
+        if (own <= used) return false;
+        used = own;
+        return true;
+      };
+    },
+    dropOpen() {
+      used = begun;
+    },
+  };
+}

@@ -54,11 +54,15 @@ function standing(phase: TaskPhase, keys: readonly string[], liveStatus: LiveSta
   return { phase, text: TASK_PHASE_LABELS[phase], tone: TASK_PHASE_TONES[phase] };
 }
 
-/** How many links of a task are published, such as "1/3". Empty when it stands for the product itself. */
+/**
+ * How many links of a task are published, such as "1/3". Empty when it stands for the product itself, and when the
+ * seller has marked it as published although links are missing.
+ */
 export function publishedLinks(item: ListingTaskRow, liveStatus: LiveStatus): string {
   const links = countedLinks(item, liveStatus);
   const published = links.filter(link => linkStatus(link, liveStatus) === 'success');
-  return links.length > 0 ? `${published.length}/${links.length}` : '';
+  const isMarked = published.length < links.length && taskItemStatus(item, liveStatus) === 'success';
+  return links.length > 0 && !isMarked ? `${published.length}/${links.length}` : '';
 }
 
 /** A product is being worked on when one of its tasks is. */

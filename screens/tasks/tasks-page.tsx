@@ -1,5 +1,6 @@
 import { Tabs } from 'antd';
-import { Activity, type ComponentType, useEffect, useState } from 'react';
+import { Activity, type ComponentType, useEffect, useMemo, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { ask } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
@@ -9,12 +10,13 @@ import { TaskDetailsDrawer } from './details-drawer/index.ts';
 import { EarlierDays } from './earlier-days.tsx';
 import { HandoffCard } from './handoff-card.tsx';
 import { LinksDialog } from './links-dialog.tsx';
+import { LoginLink } from './login-link.tsx';
 import { TaskStatusDialog } from './manual-mark-dialog.tsx';
 import { ScheduleCard, ScheduleDialog } from './schedules/index.ts';
-import { showTab } from './show-tab.ts';
 import { TaskSkuDetailsDrawer } from './sku-drawer.tsx';
 import { StartDialog } from './start-dialog.tsx';
 import { TaskListCard } from './task-list-card.tsx';
+import { LOGGED_IN_SINCE } from './task-standing.ts';
 import { Toolbar } from './toolbar.tsx';
 import { BoardContext, useBoard, useTaskBoard } from './use-board.ts';
 import './tasks.css';
@@ -102,13 +104,25 @@ function Rounds() {
   const taskDate = useBoard(state => state.taskDate);
   const chosenStores = useBoard(state => state.chosenStoreIds);
   const roundToPublish = useBoard(state => state.roundToPublish);
+  const missing = useBoard(state => state.tasksWithoutLogin);
+  const renewed = useBoard(state => state.tasksWithNewLogin);
+  const logins = useMemo(() => {
+    const since = Object.fromEntries(renewed.map(key => [key, LOGGED_IN_SINCE]));
+    return { missing, wayOut: <LoginLink />, since };
+  }, [missing, renewed]);
+  /** The button that leads there is out of sight then, so the seller goes on at the tab. */
+  const showProducts = () => {
+    flushSync(() => board.change({ tab: 'single' }));
+    document.querySelector<HTMLElement>('.task-tabs [aria-selected=true]')?.focus();
+  };
   return (
     <MultiLinkTaskTable
       taskDate={taskDate}
       otherDays={<EarlierDays listNamesThem={false} />}
+      logins={logins}
       chosenStores={chosenStores}
       onStoresChange={chosenStoreIds => board.change({ chosenStoreIds })}
-      showProducts={() => showTab(board, 'single')}
+      showProducts={showProducts}
       roundToPublish={roundToPublish}
       onRoundShown={() => board.change({ roundToPublish: '' })}
     />

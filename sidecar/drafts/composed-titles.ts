@@ -45,8 +45,9 @@ const ORDINARY_OF_SHELVES: Record<string, string> = {
 /** A name can't end with these: they begin a word, such as "铝合金" or "大容量". */
 const BEGINNINGS = new Set('铝大小高低超防不无免可多双单纯全新带加耐抗易速轻');
 
-/** "不包含" would deny whatever follows. */
-const DENIAL = /(?:[没无]|不(?!锈钢))\p{Script=Han}{0,2}$/u;
+/** "不包含" would deny whatever follows, whereas "不掉毛" and "无叶扇" are complete. */
+const DENIAL =
+  /(?:[没无不非未]|没有|[不无未](?:包?含|[带易会怕用伤占沾粘线]|需要?|添加|使用|产生|释放|容易|任何))$/u;
 
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 
@@ -162,8 +163,9 @@ function* shortened(name: string): Generator<string> {
   const words = [...WORDS.segment(name)];
   for (const [index, { segment, index: end }] of [...words.entries()].toReversed()) {
     const before = words[index - 1]?.segment ?? '';
-    // Single characters belong to a word with their neighbours: "便|携", "铝|合金", "折叠|椅".
-    const isEnd = before !== '' && [...segment].length > 1 && !BEGINNINGS.has(before);
+    // Single characters belong to a word with their neighbours: "便|携", "铝|合金", "折叠|椅". Only denials begin one: "毛巾|不|掉|毛".
+    const isWord = [...segment].length > 1 || /[没无不]/.test(segment);
+    const isEnd = before !== '' && isWord && !BEGINNINGS.has(before);
     const left = name.slice(0, end).trim();
     if (isEnd && !DENIAL.test(left) && !AGAINST.test(before)) yield left;
   }

@@ -28,13 +28,14 @@ const MORE_NOUNS =
   '件饰扣壳罩圈盖芯液剂粉膏霜油皂石贴膜笼粮砂模卡册画框镜链环针线球网塞嘴仪座鞋靴车绳胆轮杆纳柄柜筐管料乳扇钻标钉';
 /** These begin the next statement about a product: "浴巾|加厚吸水", "收纳箱|带盖". */
 const NEXT_STATEMENT =
-  /^(?:桌面|室[内外]|客厅|卧室|厨房|浴室|户外|办公|车载|冰箱|工作|手(?![套柄链机册表])|[带含送配有可防加全大小中女男家学成儿宝新免耐超高低便多双单两三四五一春夏秋冬韩复纯简轻透吸不无没非拒避禁勿补长短厚薄自\s\d()（）【】,，、/+-])/;
+  /^(?:磨砂|桌面|室[内外]|客厅|卧室|厨房|浴室|户外|办公|车载|冰箱|工作|手(?![套柄链机册表])|[带含送配有可防加全大小中女男家学成儿宝新免耐超高低便多双单两三四五一春夏秋冬韩复纯简轻透吸不无没非拒避禁勿补长短厚薄自\s\d()（）【】,，、/+-])/;
 
 /** What a product is made of tells nothing about what it is: "纯棉中筒袜" is no cotton, and "帆布双肩包" no cloth. */
 const MADE_OF = /(?:[纯全]|精梳|长绒|水洗|新疆)棉|(?:帆|牛津|无纺)布(?!包)|[真牛羊]皮/g;
 
-/** A device that the product is for: "适用小米手环9表带" is no bracelet, and an "苹果15手机壳" no fruit. */
-const MADE_FOR = /(?:适用|兼容|适配)\p{Script=Han}{2,5}(?=[\da-z])|苹果(?=\d)/gu;
+/** A device that the product is for: "适用小米手环9表带" is no bracelet, and an "苹果15手机壳" no fruit. "苹果5斤" are. */
+const MADE_FOR =
+  /(?:适用|兼容|适配)\p{Script=Han}{2,5}(?=[\da-z])|苹果(?=\d+(?![\d.\s]*(?:[斤克枚箱]|个(?!性)|k?g|mm)))/gu;
 
 /** "三只装保鲜盖": how many there are isn't what they are. */
 const QUANTITY = /^[\d一二两三四五六七八九十]+\p{Script=Han}装/u;

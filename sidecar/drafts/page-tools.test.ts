@@ -13,6 +13,8 @@ test('titles have the full length, are different, and name the product', async t
     [' 台灯😀 USB ', '台灯'],
     ['折叠收纳箱'.padEnd(30, '加厚大号家用衣物整理'), '折叠收纳箱'],
     ['折叠收纳箱家用衣物整理'.repeat(20), '折叠收纳箱'],
+    ['宿舍床上桌面办公室家用大风力超静音立式落地智能无叶扇遥控定时款', '无叶扇'],
+    ['家用加厚大号洗脸洗澡男女通用纯棉吸水新疆长绒毛巾不掉毛加大加厚款', '毛巾'],
   ];
   for (const [title = '', product = ''] of cases) {
     ({ revision } = await sidecar.invoke('builder.save', { id, revision, form: { ...FORM, title } }));

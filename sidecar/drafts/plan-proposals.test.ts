@@ -124,6 +124,10 @@ test('the texts say what is true of the whole product, and what the seller wants
   });
   assert.equal(basin.points, '可以直接放燃气灶上加热 | 材质：搪瓷');
 
+  const liner = await write({ name: '鞋柜竹炭包', facts: { 特点: '吸附异味、霉菌、加厚防漏' } });
+  assert.match(liner.title, /吸附异味.*加厚防漏|加厚防漏.*吸附异味/);
+  assert.doesNotMatch(liner.title, /霉菌/);
+
   const box: ToldProduct = {
     name: '玻璃饭盒',
     facts: { 功能: '可微波加热、带餐具', 用途: '带饭、野餐' },
@@ -160,6 +164,7 @@ test('the end of a name tells the category, whatever stands before it', async t 
     ['磨刀石家用菜刀开刃', '厨房用品/厨房刀剪/磨刀器'],
     ['猫碗陶瓷高脚', '宠物用品/宠物餐具/宠物碗'],
     ['猫咪马克杯', '厨房用品/水具酒具/马克杯'],
+    ['苹果15手机壳磨砂防摔全包', '数码配件/手机配件/手机壳'],
   ];
   for (const [name = '', path] of cases) assert.equal((await propose(name))[0], path, name);
   // The seller decides where the name leaves it open.

@@ -46,8 +46,14 @@ export const FOR_NO_BUYER =
 const LIMIT = /[不无没勿禁慎忌]/;
 const NOT_FOR_TITLES =
   /[不无没勿禁慎忌]|[的了是也就都能会得着过把被让使再又还更太请]|除.*外|(?<![约聚宴])会(?!议|客)|[我你他她它这那赠]|^[别含约见详有每像只仅]|^送(?![礼人长老女男朋亲])|适中|[以之]后|手洗|机洗|清洗|晾|熨|漂白|避免|远离|注意|说明/;
-/** What the product is against. "防止脱落、生锈" would leave "生锈" in a title. */
-export const AGAINST = /拒绝|告别|减少|防止|预防|杜绝|避免|远离|降低|[消去清]除|抑制|赶走|吸附|过滤|分解/;
+/** What the product is against. */
+export const AGAINST =
+  /拒绝|告别|减少|防止|预防|杜绝|避免|远离|降低|[消去清]除|抑制|赶走|吸附(?![力式])|过滤(?![棉网芯器])|分解/;
+/** In "防止脱落、生锈、耐高温", "生锈" would stand alone in a title, whereas "耐高温" says something else. */
+const MORE_AGAINST = new RegExp(
+  `((?:${AGAINST.source})[^:：、+/，,；;。\\s]+)(?:[、+/\\s]+(?!${AGAINST.source}|[防免耐抗带可不无没勿禁慎忌]|加[厚宽大长])[^、+/，,；;。\\s]+)+`,
+  'g',
+);
 const TITLE_WORD =
   /^(?=.*\p{Script=Han}.*\p{Script=Han}|[A-Z]+\p{Script=Han}$)[\p{Script=Han}A-Za-z\d.]{2,8}$/u;
 /** "6小时" and "2节" need the name of their fact. */
@@ -81,7 +87,7 @@ export function wordsOf(facts: KnownFact[], skus: NamedSku[]): ProductWord[] {
   return factsForAll(facts, skus).flatMap(fact => {
     const topic = topicOf(fact);
     if (topic === 'notice' || topic === 'paper' || topic === 'other') return [];
-    const pieces = factPieces(fact.value).filter(piece => !AGAINST.test(piece));
+    const pieces = factPieces(fact.value.replace(MORE_AGAINST, '$1'));
     const members = pieces.flatMap(piece => membersOf(piece, topic));
     // "横线、方格、空白" is what one can choose from.
     if (members.some(isOption)) return [];
@@ -101,8 +107,8 @@ function membersOf(piece: string, topic: Topic): string[] {
 
 /** What the seller's own sentences say in short, such as "声音很小". */
 export function wordsOfSentences(text: string, skus: NamedSku[]): ProductWord[] {
-  const sentences = factSentences(text).filter(
-    sentence => ![LIMIT, AGAINST, FOR_NO_BUYER].some(words => words.test(sentence)),
+  const sentences = factSentences(text.replace(MORE_AGAINST, '$1')).filter(
+    sentence => !LIMIT.test(sentence) && !FOR_NO_BUYER.test(sentence),
   );
   return sentences
     .flatMap(sentence => sentence.split(/[，,]/))

@@ -51,7 +51,7 @@ import {
 import { keepPreview, readPreview, workOnTexts } from './sku-texts.ts';
 import { takeSkuResult } from './sku-words.ts';
 import { confirmSource, currentSource, readSource, storesOf } from './source.ts';
-import { stateOf } from './state.ts';
+import { isPlanned, stateOf } from './state.ts';
 import { thumbnail } from './thumbnails.ts';
 import { decideOnTitle, workOnTitle } from './titles.ts';
 import { goOn, retry } from './work.ts';
@@ -141,32 +141,30 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_provider_result: thenOn(takeSkuResult),
 };
 
-/** They are refused once the round was started. */
-const CHANGES = new Set<string>([
-  'v2_generate',
-  'v2_title',
-  'v2_image',
-  'v2_image_manual_replace',
-  'v2_manual_changes',
-  'v2_sku_shared',
-  'v2_sku',
-  'v2_link_disable',
-  'v2_link_restore',
-  'v2_bind',
-  'v2_review',
-  'v2_confirm_images',
-  'v2_next_gate',
-] satisfies (keyof typeof ACTIONS)[]);
+/** They are refused once the round was started, except for the operations that only read. */
+const CHANGES: Partial<Record<string, readonly unknown[]>> = {
+  v2_generate: [],
+  v2_title: [],
+  v2_image: [],
+  v2_image_manual_replace: [],
+  v2_manual_changes: [],
+  v2_sku_shared: [undefined, 'get'],
+  v2_sku: ['get', 'query'],
+  v2_link_disable: [],
+  v2_link_restore: [],
+  v2_bind: [],
+  v2_review: [],
+  v2_confirm_images: [],
+  v2_next_gate: [],
+} satisfies Partial<Record<keyof typeof ACTIONS, unknown[]>>;
 
 /** Not asynchronous: what is refused half-way must throw, so that nothing of it is stored. */
 function workOnRound(payload: Payload, sidecar: Sidecar): unknown {
   const action = requiredText(payload, 'action');
   if (!Object.hasOwn(ACTIONS, action)) throw refuse('不支持的多链接操作', 'invalid_payload');
-  if (
-    CHANGES.has(action) &&
-    Object(payload).operation !== 'get' &&
-    readRound(sidecar.records, String(payload.plan_id))?.frozen
-  )
+  const reads = CHANGES[action];
+  const isChange = reads !== undefined && !reads.includes(payload.operation);
+  if (isChange && readRound(sidecar.records, String(payload.plan_id))?.frozen)
     throw refuse('本轮内容已冻结，请复制为新一轮后修改', 'frozen');
   const answer = ACTIONS[action as keyof typeof ACTIONS] as (payload: Payload, sidecar: Sidecar) => unknown;
   return answer(payload, sidecar);
@@ -252,7 +250,11 @@ function roundsOf(content: object, records: Sidecar['records']): MultiLinkRound[
     stores: round.store_record_ids,
     published_store_ids: publishedStores(round, records),
     // A copy lacks the images that are still coming, and the seller would pay for them again.
-    copyable: !round.working && linksOf(records, round).some(({ title }) => title.current_title !== ''),
+    // One of a planned round would be published beside it.
+    copyable:
+      !round.working &&
+      !isPlanned(round, records) &&
+      linksOf(records, round).some(({ title }) => title.current_title !== ''),
   }));
 }
 

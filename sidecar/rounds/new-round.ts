@@ -1,7 +1,7 @@
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import { count, requiredText } from '../../contract/payload.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
-import type { NewRound, RoundContent, Trusted } from '../../contract/rounds/actions.ts';
+import type { ForStores, NewRound, RoundContent, Trusted } from '../../contract/rounds/actions.ts';
 import type { LinkPreparation } from '../../contract/rounds/sku-texts.ts';
 import { MOST_LINKS } from '../../contract/rounds/state.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
@@ -12,10 +12,10 @@ import { refuse, requestConflict } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { emptySlots, writtenOn } from './image-subjects.ts';
 import {
-  captureFor,
   factsOfCapture,
   readCapture,
   requireBound,
+  requireListed,
   saveCapture,
   withCapture,
 } from './prepared-source.ts';
@@ -44,30 +44,31 @@ const KEYS: Kind<{ plan_id: string; content: string }> = { name: 'round_keys' };
 const NOT_BEGUN = { status: 'waiting', error: '' } as const;
 const DONE = { status: 'completed', error: '' } as const;
 
-export function createRound(request: object, sidecar: Sidecar): NewRound {
+export function createRound(
+  request: RoundContent<'v2_create'> & Partial<Trusted>,
+  sidecar: Sidecar,
+): NewRound {
+  const { parent_record_id, job_id } = request;
   const store_record_ids = storesOf(request);
   const link_count = count(request, 'link_count', 1);
   if (link_count < 1 || link_count > MOST_LINKS)
     throw refuse(`一次可以生成 1 到 ${MOST_LINKS} 个链接`, 'invalid_payload');
-  const parent_record_id = requiredText(request, 'parent_record_id');
-  const { job_id } = request as { job_id?: unknown };
   return once(request, { parent_record_id, store_record_ids, link_count, job_id }, sidecar, () =>
     makeRound(request, link_count, sidecar),
   );
 }
 
 /** The round of a product as it is now. With what was confirmed about it, it rests on that. */
-function makeRound(request: Partial<Trusted>, link_count: number, sidecar: Sidecar): StoredRound {
+function makeRound(request: ForStores & Partial<Trusted>, link_count: number, sidecar: Sidecar): StoredRound {
   const { records } = sidecar;
   const { draft, source } = freeze(request, sidecar);
-  const capture = captureFor(draft, request);
-  if (capture) requireBound(draft);
-  const product = {
-    parent_record_id: requiredText(request, 'parent_record_id'),
-    store_record_ids: storesOf(request),
-    source: capture ? withCapture(source, capture) : source,
-  };
-  const round = addRound(sidecar, product, link_count);
+  const { parent_record_id, store_record_ids, _trusted_electron_capture: capture } = request;
+  if (capture) {
+    requireListed(capture, draft);
+    requireBound(draft);
+  }
+  const known = capture ? withCapture(source, capture) : source;
+  const round = addRound(sidecar, { parent_record_id, store_record_ids, source: known }, link_count);
   if (capture) saveCapture(records, round, capture);
   const facts = capture ? factsOfCapture(capture) : factsOf(draft.form.attributes);
   for (const [index, link_id] of round.link_ids.entries()) {
@@ -180,7 +181,7 @@ function emptyLink(
     begun: [],
     title: { current_title: '', versions: [], current_version_id: '', request: null, status: NOT_BEGUN },
     images: { slots, order: slots.map(({ slot_id }) => slot_id), paused: false, changes: [], superseded: [] },
-    sku: { status: NOT_BEGUN, failures: [], left: dimensionsOf(form), asked: null },
+    sku: { status: NOT_BEGUN, failures: [], left: dimensionsOf(form), asked: null, staged: false },
   };
 }
 

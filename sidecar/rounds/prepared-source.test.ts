@@ -6,10 +6,14 @@ import type { SkuPreviewRequest, SourceCapture } from '../../contract/rounds/fro
 import type { MultiLinkTaskRow } from '../../contract/rounds/publishing.ts';
 import type { SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
 import { taskKey } from '../../contract/tasks.ts';
+import { capture } from '../../workbench/sources/multi-link-freeze-source.ts';
 import { preview } from '../../workbench/sources/multi-link-task-sku-preview.ts';
+import { testBoundProduct } from '../../workbench/sources/test-bound-product.ts';
 import { openRecords } from '../database.ts';
 import { png, STORES, sku } from '../drafts/test-draft.ts';
 import { writeScript } from '../test-process.ts';
+import { withCapture } from './prepared-source.ts';
+import type { FrozenSource } from './records.ts';
 import { captureOf, wholeTitle } from './test-capture.ts';
 import { writeFinishedRound } from './test-finished-round.ts';
 import { type Line, until, withCommitted } from './test-round.ts';
@@ -143,6 +147,18 @@ test('a round is only made from what was confirmed of exactly this product, befo
   await assert.rejects(create(capture, 'later'), /已授权上架/);
 });
 
+test('what is true only of some SKUs is written on no image', () => {
+  const { job, draft } = testBoundProduct();
+  const { facts, operation_plan } = job.preparation ?? {};
+  facts?.push({
+    ...{ id: 'f2', field: '电池', value: '两块电池', source: '供应商说明', status: 'confirmed' },
+    sku_ids: ['s0'],
+  });
+  operation_plan?.adopted?.selling_points?.push({ text: '送两块电池', fact_ids: ['f2'] });
+  const { selling_points } = withCapture({} as FrozenSource, capture(job, draft));
+  assert.deepEqual(selling_points, ['换夹头快']);
+});
+
 test('words get into SKU texts only when the confirmed facts allow them', async t => {
   const facts = { 商品名称: '洗脸毛巾', 材质: '纯棉', 特点: '柔软' };
   const { act, send, words, state, plan_id, link } = await withPreparedRound(t, { facts });
@@ -184,6 +200,7 @@ test('a round learns what its product is now, and says which titles rest on some
   assert.match((await state(plan_id)).source_notice, /链接 1、2 的标题/);
   await send({ action: 'v2_title', ...link, operation: 'regenerate', ...lent });
   await until(async () => (await titles())[0]?.includes('骨瓷咖啡杯') === true);
+  assert.doesNotMatch((await titles())[0] ?? '', /陶瓷|加厚|带盖/);
   assert.match((await state(plan_id)).source_notice, /链接 2 的标题/);
 
   const preview = { provenance: { source_digest: now.sku.snapshot_digest }, rows: [] };

@@ -26,10 +26,8 @@ import { generalPoints, productDraft } from './source.ts';
 /** What prepared products have lent their rounds, apart from these because it is large. */
 const CAPTURES: Kind<SourceCapture> = { name: 'round_captures' };
 
-/** What the host lends with a request. Refused unless it says the same as the listing. */
-export function captureFor(draft: Draft, request: Partial<Trusted>): SourceCapture | undefined {
-  const { _trusted_electron_capture: capture } = request;
-  if (!capture) return undefined;
+/** Fails unless what the host lends is whole, and says the same as the listing. */
+export function requireListed(capture: SourceCapture, draft: Draft): void {
   const { feishu_parent_record_id, source_job_id, builder_id, producer_digests, title, sku } = capture;
   if (feishu_parent_record_id !== draft.steps?.product?.id || builder_id !== draft.id)
     throw refuse('这是另一个商品的资料，不能用在这里', 'other_product');
@@ -43,7 +41,6 @@ export function captureFor(draft: Draft, request: Partial<Trusted>): SourceCaptu
   const isListed = canonicalDigest((draft.form.skus ?? []).map(frozenSku)) === sku.sku_digest;
   if (!isWhole || !isNamed || !isListed)
     throw refuse('商品资料和已确认的不一致，请重新读取后再试', 'capture_changed');
-  return capture;
 }
 
 /** Before it is authorised, a product is only there for its rounds. */
@@ -87,9 +84,10 @@ export function saveCapture(records: Records, { plan_id }: OfRound, capture: Sou
 
 /** Gives a round what the host lends now. A title that was written from other facts says so until it is decided on. */
 export function renewCapture(request: OfRound & Partial<Trusted>, { records }: Sidecar): void {
+  const { _trusted_electron_capture: capture } = request;
+  if (!capture) return;
   const round = findRound(records, request);
-  if (!request._trusted_electron_capture) return;
-  const capture = captureFor(productDraft(records, round), request) as SourceCapture;
+  requireListed(capture, productDraft(records, round));
   const earlier = readCapture(records, round);
   if (earlier?.title.snapshot_digest === capture.title.snapshot_digest) return;
   saveCapture(records, round, capture);

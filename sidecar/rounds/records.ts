@@ -68,7 +68,7 @@ export interface StoredLink {
     left: SkuDimension[];
     asked: SkuAsked | null;
     /** Changed texts wait for the seller. */
-    staged?: boolean;
+    staged: boolean;
   };
 }
 
@@ -184,7 +184,10 @@ export function findSlot({ images }: StoredLink, payload: object): StoredSlot {
 }
 
 export function readLink(records: Records, plan_id: string, link_id: string): StoredLink | undefined {
-  return records.read(LINKS, `${plan_id}:${link_id}`);
+  const link = records.read(LINKS, `${plan_id}:${link_id}`);
+  if (!link || link.sku.staged !== undefined) return link;
+  // Earlier versions only had it in the texts.
+  return { ...link, sku: { ...link.sku, staged: readTexts(records, link).adopted !== null } };
 }
 
 export function linksOf(records: Records, { plan_id, link_ids }: StoredRound): StoredLink[] {

@@ -53,7 +53,7 @@ export function retryTexts(link: StoredLink, records: Records): StoredLink {
   const failed = sku.failures.map(({ dimension }) => dimension);
   const left = failed.length > 0 ? failed : dimensionsOf(readTexts(records, link).form);
   const status = { status: 'waiting', error: '' } as const;
-  return { ...begin(link, ['sku']), sku: { status, left, failures: [], asked: null } };
+  return { ...begin(link, ['sku']), sku: { ...sku, status, left, failures: [] } };
 }
 
 /** Which of the two SKU texts can get words: those that every SKU has. */

@@ -14,7 +14,7 @@ import { readProductDraft } from '../drafts/records.ts';
 import { FEATURE_FIELD, sellingPoints } from '../drafts/written-texts.ts';
 import { notFound, refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { offersOf, storeNames } from './store-prices.ts';
+import { offersOf, storeNames } from './round-stores.ts';
 
 /** The source whose selling points the seller has adopted last, by product. */
 const CONFIRMED: Kind<{ source_digest: string; selling_points: string[] }> = { name: 'round_sources' };

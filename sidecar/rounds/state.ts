@@ -21,7 +21,7 @@ import {
   type StoredTexts,
   type TextsOfLink,
 } from './records.ts';
-import { pricesOf } from './store-prices.ts';
+import { pricesOf } from './round-stores.ts';
 
 /** A round as its pages show it. */
 export function stateOf(round: StoredRound, records: Records): MultiLinkPlanState {
@@ -37,7 +37,7 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
     ...sourceStanding(round, links, records),
     frozen: round.frozen === true,
     ...(round.frozen && { snapshot: snapshotOf(round, links, records) }),
-    planned: round.frozen === true && !hasBegun(round, records),
+    planned: isPlanned(round, records),
     links: links.map(({ link_id, display_index, active }) => ({ link_id, display_index, active })),
     prices: pricesOf(round, texts.values().next().value?.form),
     title: { links: byLink(links, ({ title: { staged: _, is_outdated: __, ...title } }) => title) },
@@ -63,8 +63,11 @@ function byLink<T>(links: StoredLink[], read: (link: StoredLink) => T): Record<s
   return Object.fromEntries(links.map(link => [link.link_id, read(link)]));
 }
 
-function hasBegun({ plan_id }: StoredRound, records: Records): boolean {
-  return readStarts(records).some(start => start.plan_id === plan_id && start.state === 'started');
+/** Whether it is frozen for a start that hasn't begun. */
+export function isPlanned({ plan_id, frozen }: StoredRound, records: Records): boolean {
+  const hasBegun = () =>
+    readStarts(records).some(start => start.plan_id === plan_id && start.state === 'started');
+  return frozen === true && !hasBegun();
 }
 
 function shownSlot(link: StoredLink, slot: StoredSlot, images: UsedImage[]): ImageSlot {

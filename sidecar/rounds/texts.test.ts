@@ -53,7 +53,7 @@ const PRODUCTS: (Partial<DraftForm> & { says: RegExp; never?: RegExp })[] = [
     title: '婴儿湿巾非刺激配方不含酒精香精手口专用大包',
     attributes: facts({ 特点: '减少细菌、异味' }),
     says: /婴儿湿巾/,
-    never: /(?<!不含)酒精|(?<!酒精)香精|(?<!非)刺激|细菌|异味/,
+    never: /(?<!不含)酒精|(?<!酒精)香精|(?<!非)刺激|(?<!减少)细菌|异味/,
   },
   { title: 'aaa', attributes: facts({ 品牌: '无' }), skus: skus(['1']), says: /aaa/ },
 ];

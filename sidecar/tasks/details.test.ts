@@ -55,6 +55,6 @@ test('a task shows the first main image and the SKUs of its product', async t =>
     { id: '蓝', code: '蓝', source_text: '蓝', wording: '蓝', price: 25.5, stock: 0, shared: false },
   ]);
   await assert.rejects(sidecar.invoke('tasks.sku_details', { record_id: 'rec0009' }), {
-    message: '记录不存在',
+    message: '填写记录不存在',
   });
 });

@@ -2,12 +2,13 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Draft, type DraftSku, skuLabel } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { TaskSku, TaskSkuDetails, ThumbnailReply } from '../../contract/tasks.ts';
 import type { Records } from '../database.ts';
 import { imageFolder } from '../drafts/image-files.ts';
 import { previewFile } from '../drafts/previews.ts';
 import { readProductDraft } from '../drafts/records.ts';
-import { notFound } from '../refusal.ts';
+import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 
 export const detailCommands = {
@@ -47,6 +48,6 @@ function findThumbnail(request: { record_id: string }, { root, records }: Sideca
 
 function draftOf(recordId: string, records: Records): Draft {
   const draft = readProductDraft(records, recordId);
-  if (!draft) throw notFound();
+  if (!draft) throw refuse(DRAFT_GONE, 'not_found');
   return draft;
 }

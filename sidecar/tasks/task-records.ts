@@ -197,10 +197,10 @@ export function placeOf({ record_id, store_record_id }: Task): string {
 
 function linkRow({ key, status, product_id, link }: Task): LinkOfTask[] {
   if (!link) return [];
-  const { display_index, title, first_image: path } = link;
+  const { plan_id, display_index, title, first_image: path } = link;
   return [
     {
-      ...{ display_index, title, status, product_id },
+      ...{ plan_id, display_index, title, status, product_id },
       display_status: status,
       first_image: { path, name: `链接 ${display_index}` },
       sync_pending: false,

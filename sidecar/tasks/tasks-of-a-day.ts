@@ -23,8 +23,9 @@ export function syncTasks(day: { publish_date: string; product_code?: string }, 
   };
 }
 
+/** Links only stand in the table with their product. When it comes back, all of them do. */
 export function dismissTasks({ record_ids }: { record_ids: string[] }, { records }: Sidecar): void {
   for (const task of readTasks(records)) {
-    if (record_ids.includes(task.record_id)) saveTask(records, { ...task, dismissed: true });
+    if (record_ids.includes(task.record_id) && !task.link) saveTask(records, { ...task, dismissed: true });
   }
 }

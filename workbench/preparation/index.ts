@@ -106,7 +106,7 @@ export function create(surroundings: Surroundings) {
       await requirePublishable(services, job);
     },
 
-    /** The record of a product that the seller has just confirmed. Nothing is stored. */
+    /** The product's preparation as it is once the seller has confirmed it. Nothing is stored. */
     confirmed(stored: ListingJob, draft: Draft): PreparationRecord {
       const job = copyRecord(jobs.whole(stored));
       requireProduct(job);

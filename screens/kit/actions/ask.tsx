@@ -9,13 +9,18 @@ export interface Question {
   okText: string;
   cancelText: string;
   danger?: boolean;
+  /** A yes leads to another part of the page. It counts once the dialog has closed: until then, the dialog holds the focus. */
+  leadsAway?: boolean;
 }
 
 export type Ask = typeof ask;
 
 /** Asks the seller a question. True only when they press the OK button. */
-export function ask({ title, content, okText, cancelText, danger }: Question): Promise<boolean> {
+export function ask({ title, content, okText, cancelText, danger, leadsAway }: Question): Promise<boolean> {
   return new Promise(resolve => {
+    // What was agreed to may have taken the button away.
+    const giveBack = rememberFocus();
+    let agreed = false;
     ActionModal.confirm({
       title,
       content: <p className="question">{content}</p>,
@@ -24,10 +29,15 @@ export function ask({ title, content, okText, cancelText, danger }: Question): P
       // A seller who presses Enter at once has not read the question.
       focusable: { autoFocusButton: 'cancel' },
       okButtonProps: danger ? { 'data-ui-role': 'delete' } : undefined,
-      onOk: () => resolve(true),
+      onOk: () => {
+        agreed = true;
+        if (!leadsAway) resolve(true);
+      },
       onCancel: () => resolve(false),
-      // What was agreed to may have taken the button away.
-      afterClose: rememberFocus(),
+      afterClose: () => {
+        giveBack();
+        resolve(agreed);
+      },
     });
   });
 }

@@ -41,7 +41,7 @@ export function EarlierRounds({ choice, state: { rounds, stores, running } }: Ch
                       {...busy}
                       aria-label={`复制后修改 ${time}`}
                       disabled={busy.disabled || !copyable}
-                      disabledReason={copyable ? undefined : '还在生成，或没有内容，请先打开看看'}
+                      disabledReason={copyable ? undefined : '还在生成、已定时上架，或没有内容，请先打开看看'}
                       run={() => choice.copyRound(plan_id)}
                     >
                       复制后修改

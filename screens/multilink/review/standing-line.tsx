@@ -1,6 +1,7 @@
 import { CaretRightOutlined, PauseOutlined, SendOutlined } from '@ant-design/icons';
 import dayjs from 'dayjs';
 import type { ReactNode } from 'react';
+import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
 import { slotState } from '../../../contract/rounds/slots.ts';
 import type { ImageChange, MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
@@ -23,18 +24,24 @@ export function StandingLine({ toPublish }: { toPublish(): void }) {
   const [tag, tone] = PHASE_TAGS[phase];
   const changes = changesOf(round);
   const isSettled = phase === 'complete' || phase === 'off';
+  const titlesFit = round.links.every(
+    ({ active, link_id }) =>
+      !active || [...(round.title.links[link_id]?.current_title ?? '')].length === TITLE_LENGTH,
+  );
   return (
     <div className="round-standing">
       <StatusTag kind={tone}>{tag}</StatusTag>
       {isSettled ? (
         <>
-          <strong>{settledText(standing, changes)}</strong>
+          <strong>{settledText(standing, changes, titlesFit)}</strong>
           <Undecided {...changes} />
           {phase === 'complete' && isAtRest(changes) && (
             <>
-              <ActionButton size="small" uiRole="functional" icon={<SendOutlined />} onClick={toPublish}>
-                去上架
-              </ActionButton>
+              {titlesFit && (
+                <ActionButton size="small" uiRole="functional" icon={<SendOutlined />} onClick={toPublish}>
+                  去上架
+                </ActionButton>
+              )}
               <RedrawCost />
             </>
           )}
@@ -99,12 +106,14 @@ function isAtRest({ drawn, undecided }: Changes): boolean {
   return drawn + undecided.length === 0;
 }
 
-function settledText({ phase, links }: Standing, changes: Changes): string {
+/** A start with a title of another length would only offer a copy of the round. */
+function settledText({ phase, links }: Standing, changes: Changes, titlesFit: boolean): string {
   if (phase === 'off') return '所有链接都停用了。恢复要用的链接，再继续。';
   return [
     `${links} 个链接${links > 1 ? '都' : ''}做好了。`,
     changes.drawn > 0 && `正在重画 ${changes.drawn} 张图片。`,
-    isAtRest(changes) && '请核对，不满意的可以单独改。',
+    isAtRest(changes) &&
+      (titlesFit ? '请核对，不满意的可以单独改。' : `标题要刚好 ${TITLE_LENGTH} 字，改好就可以上架。`),
   ]
     .filter(Boolean)
     .join('');

@@ -3,7 +3,13 @@ import { ask } from '../../kit/actions/index.ts';
 import { MultiLinkRoundsView } from '../rounds-view/index.tsx';
 import { RoundsCard } from './rounds-card.tsx';
 import { createRoundsTable } from './table.ts';
-import { TableContext, useRoundsTable, useTableState } from './use-table.ts';
+import {
+  LoginContext,
+  type MissingLogins,
+  TableContext,
+  useRoundsTable,
+  useTableState,
+} from './use-table.ts';
 import './rounds-table.css';
 
 export interface MultiLinkTaskTableProps {
@@ -11,6 +17,8 @@ export interface MultiLinkTaskTableProps {
   taskDate: string;
   /** Leads to other days. */
   otherDays: ReactNode;
+  /** Has to stay the same object until something in it changes. */
+  logins: MissingLogins;
   /** The ids of the stores that are chosen on the page. */
   chosenStores: readonly string[];
   onStoresChange(storeIds: string[]): void;
@@ -30,7 +38,9 @@ function TableOfDay(props: MultiLinkTaskTableProps) {
   const [table] = useState(() => createRoundsTable(props.taskDate, ask));
   return (
     <TableContext value={table}>
-      <TableOrRound {...props} />
+      <LoginContext value={props.logins}>
+        <TableOrRound {...props} />
+      </LoginContext>
     </TableContext>
   );
 }

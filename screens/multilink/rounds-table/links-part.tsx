@@ -1,5 +1,5 @@
 import { Checkbox } from 'antd';
-import { memo } from 'react';
+import { memo, useContext } from 'react';
 import type {
   MultiLinkExecution,
   MultiLinkTaskLink,
@@ -11,7 +11,7 @@ import { ListTime } from '../../kit/list-time.tsx';
 import { StatusTag } from '../../kit/tones.tsx';
 import { Reason } from './reason.tsx';
 import { executionLabel, ROUND_PHASE_TONES, storeLabel } from './standing.ts';
-import { useRoundsTable, useTableState } from './use-table.ts';
+import { LoginContext, useRoundsTable, useTableState } from './use-table.ts';
 
 /** Below the row of a round: how each link does in each store. */
 export function LinksPart({ row }: { row: MultiLinkTaskRow }) {
@@ -117,6 +117,7 @@ interface ExecutionProps {
 function Execution({ plan_id, execution, name }: ExecutionProps) {
   const table = useRoundsTable();
   const { execution_id, state, goods_id, error } = execution;
+  const loggedInSince = useContext(LoginContext).since[execution_id];
   return (
     <>
       <div className="controls">
@@ -143,7 +144,7 @@ function Execution({ plan_id, execution, name }: ExecutionProps) {
           </ActionButton>
         )}
       </div>
-      {error && <Reason state={state} text={error} />}
+      {error && <Reason state={loggedInSince ? 'pending' : state} text={loggedInSince ?? error} />}
     </>
   );
 }

@@ -1,6 +1,6 @@
 import { DownOutlined, UpOutlined } from '@ant-design/icons';
 import { Checkbox } from 'antd';
-import { type ComponentType, type RefObject, useEffect, useRef } from 'react';
+import { type ComponentType, type RefObject, useContext, useEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import type { MultiLinkTaskRow } from '../../../contract/rounds/publishing.ts';
 import { ActionButton, focusPart, useFocusInPlace } from '../../kit/actions/index.ts';
@@ -11,7 +11,7 @@ import { StatusTag } from '../../kit/tones.tsx';
 import { chosenLinks } from './choice.ts';
 import { Reason } from './reason.tsx';
 import { closedReason, ROUND_PHASE_LABELS, ROUND_PHASE_TONES, storeProgress } from './standing.ts';
-import { useRoundsTable, useTableState } from './use-table.ts';
+import { LoginContext, useRoundsTable, useTableState } from './use-table.ts';
 
 interface Props {
   row: MultiLinkTaskRow;
@@ -70,6 +70,8 @@ export function StateCell({ row }: Props) {
   const closedRun = useTableState(({ closedRuns }) => closedRuns[row.plan_id]);
   const { plan_id, state, scheduled_at, content_blocker, blocker, last_run } = row;
   const place = useFocusInPlace(`state-${plan_id}`);
+  const { missing: missingLogins, wayOut } = useContext(LoginContext);
+  const executions = row.links.flatMap(({ executions }) => executions);
   // What is still being made isn't missing.
   const missing = state === 'inactive' || state === 'generating' ? '' : content_blocker;
   const check = () => {
@@ -94,6 +96,7 @@ export function StateCell({ row }: Props) {
             去核对
           </ActionButton>
         )}
+        {executions.some(({ execution_id }) => missingLogins.includes(execution_id)) && wayOut}
         {last_run && last_run.at !== closedRun && (
           <span className="task-secondary round-last-run">
             <span title={last_run.result}>

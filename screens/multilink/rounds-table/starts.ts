@@ -99,6 +99,7 @@ export function createStarts(ask: Ask) {
       content: `可以复制一份，改好标题再启动。原来的内容不变。${isOneOfMany ? '一次复制一轮，先复制第一个。' : ''}\n${reason}`,
       okText: '复制并修改',
       cancelText: '关闭',
+      leadsAway: true,
     });
     return wantsCopy ? { source, copy: (await copyRound(source)).plan_id } : null;
   }

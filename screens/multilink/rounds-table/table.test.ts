@@ -316,13 +316,33 @@ test('each interruption is told, also when the seller has closed the notice of t
   assert.deepEqual(table.state().cleanup, cleanup_summary);
 });
 
-test('a round that was finished since the last read is ticked for the seller who wants to publish it', async () => {
-  rows = [row('mug'), row('box', { state: 'generating', startable: false })];
+test('a round that the seller wants to publish is ticked in place of others of its product', async () => {
+  const earlier = row('earlier', { record_id: 'box-product' });
+  rows = [row('mug'), earlier, row('box', { state: 'generating', startable: false })];
   const table = await openTable();
-  table.tick('mug', true);
+  for (const id of ['mug', 'earlier']) table.tick(id, true);
   table.change({ openRound: { planId: 'box', parentRecordId: 'box-product' } });
-  rows = [row('mug'), row('box')];
+  rows = [row('mug'), earlier, row('box')];
   await table.leadToStart('box');
   const { ticked, wanted, openRound } = table.state();
   assert.deepEqual([ticked, wanted, openRound], [['mug', 'box'], 'box', null]);
+});
+
+test('what was settled is shown when its dialog closes, also while another read is open', async () => {
+  const table = await openTable();
+  const late = Promise.withResolvers();
+  answers.v2_task_list = [() => late.promise, () => new Promise(() => {})];
+  const settled = table.settle({
+    task_id: 't',
+    execution_id: 'e',
+    outcome: '失败',
+    goods_id: '',
+    note: '看过',
+  });
+  await new Promise(resolve => setTimeout(resolve));
+  void table.read();
+  rows = [row('mug', { state: 'failed' })];
+  late.resolve({ rows });
+  assert.equal(await settled, '');
+  assert.equal(table.state().rounds?.mug?.state, 'failed');
 });

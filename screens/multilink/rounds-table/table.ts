@@ -11,7 +11,7 @@ import type { Ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
-import { onlyNewest } from '../../kit/only-newest.ts';
+import { inTurn } from '../../kit/only-newest.ts';
 import { startPolling } from '../../kit/polling.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import { READ_LIMIT, SAVE_LIMIT } from '../../kit/time-limit.ts';
@@ -57,7 +57,7 @@ export interface RoundsTable extends Followed<RoundsTableState> {
   /** Reads them, and puts first what needs the seller. */
   refresh(): Promise<void>;
   change(part: Partial<Pick<RoundsTableState, 'startTime' | 'settling' | 'openRound' | 'wanted'>>): void;
-  /** Shows the table with a round that the seller wants to publish next, and ticks it. */
+  /** Shows the table with a round that the seller wants to publish or settle next, and ticks it. */
   leadToStart(planId: string): Promise<void>;
   tick(planId: string, isTicked: boolean): void;
   chooseLink(planId: string, linkId: string, isChosen: boolean): void;
@@ -87,7 +87,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
     closedRuns: readClosedRuns(),
     leftOut: lastLeftOut,
   });
-  const reads = onlyNewest();
+  const reads = inTurn();
   const starts = createStarts(ask);
   let isOpen = false;
   /** Whether it can be started, the next read tells. */
@@ -96,18 +96,18 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   let ordersAnew = false;
 
   async function read(): Promise<void> {
-    const isNewest = reads.begin();
+    const counts = reads.begin();
     try {
       const { rows, cleanup_summary = null } = await sendAction(
         'v2_task_list',
         { publish_date: taskDate },
         READ_LIMIT,
       );
-      if (!isNewest()) return;
+      if (!counts()) return;
       takeOver(rows);
       change({ cleanup: keepEqual(state().cleanup, cleanup_summary) });
     } catch (failure) {
-      if (isNewest()) change({ readFailure: userErrorText(failure) });
+      if (counts()) change({ readFailure: userErrorText(failure) });
     }
   }
 
@@ -127,8 +127,15 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       readFailure: '',
     });
     ordersAnew = false;
-    if (rounds[next]) change({ wanted: next });
-    if (rounds[next]?.startable) tick(next, true);
+    const nextRound = rounds[next];
+    if (nextRound) change({ wanted: next });
+    if (nextRound?.startable) {
+      // Such as the one from which it was copied: together, they would bring the product into a store twice.
+      untick(rows.filter(({ record_id }) => record_id === nextRound.record_id).map(({ plan_id }) => plan_id));
+      tick(next, true);
+    }
+    // The buttons for that are below the row.
+    if (nextRound?.state === 'failed' || nextRound?.state === 'uncertain') unfold(next, true);
     next = '';
     const begun = starts.findBegun(rows);
     if (begun.length === 0) return;
@@ -139,6 +146,10 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   /** Links that the seller doesn't want stay left out: nobody would see that a new tick has taken them in again. */
   function tick(planId: string, isTicked: boolean): void {
     change({ ticked: withEntry(state().ticked, planId, isTicked) });
+  }
+
+  function unfold(planId: string, isUnfolded: boolean): void {
+    change({ unfolded: withEntry(state().unfolded, planId, isUnfolded) });
   }
 
   /** What was started isn't ticked any more. */
@@ -186,6 +197,8 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
 
     async leadToStart(planId) {
       next = planId;
+      // Their answers may not have the round yet.
+      reads.dropOpen();
       change({ openRound: null });
       await read();
     },
@@ -196,9 +209,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       change({ leftOut: lastLeftOut });
     },
 
-    unfold(planId, isUnfolded) {
-      change({ unfolded: withEntry(state().unfolded, planId, isUnfolded) });
-    },
+    unfold,
 
     closeLastRun(planId) {
       const { at = '' } = state().rounds?.[planId]?.last_run ?? {};

@@ -7,6 +7,7 @@ import { OPEN_PHASES, type OpenDay } from '../../../contract/tasks.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { CommandErrorDialog } from '../../kit/command-error-dialog.tsx';
 import { userErrorText } from '../../kit/error-text.ts';
+import { inTurn } from '../../kit/only-newest.ts';
 import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
 import { READ_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
@@ -119,33 +120,22 @@ interface Read {
 
 type ReadFailure = 'taskReadFailure' | 'liveReadFailure' | 'scheduleReadFailure';
 
-/**
- * For reads that may overlap. With `onlyNewest`, only the newest answer counts. Here an earlier one that comes first is
- * used, too. So after each read, its answer or a later one is on the board, or else the reason of its failure.
- */
+/** For reads that may overlap. After each, its answer or a later one is on the board, or else the reason of its failure. */
 function inOrder(
   failureFact: ReadFailure,
   change: FactStore['change'],
   read: () => Promise<Partial<BoardFacts>>,
 ): Read {
-  let begun = 0;
-  let takenOver = 0;
+  const reads = inTurn();
   return {
     async begin() {
-      begun += 1;
-      const turn = begun;
+      const counts = reads.begin();
       const news = await read().catch(failure => {
-        if (turn > takenOver) change({ [failureFact]: userErrorText(failure) });
+        if (counts()) change({ [failureFact]: userErrorText(failure) });
         throw failure;
       });
-      return () => {
-        if (turn <= takenOver) return {};
-        takenOver = turn;
-        return { ...news, [failureFact]: '' };
-      };
+      return () => (counts() ? { ...news, [failureFact]: '' } : {});
     },
-    dropOpen() {
-      takenOver = begun;
-    },
+    dropOpen: reads.dropOpen,
   };
 }

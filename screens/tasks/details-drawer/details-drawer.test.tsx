@@ -119,6 +119,7 @@ test('a store that asks for a login leads to the stores, until it was found logg
 test('the links of a store stand below it, and are paused with it', async () => {
   const items = ['已发布', '发布待确认', '待上架'].map(
     (status, index): LinkOfTask => ({
+      plan_id: 'cup',
       ...{ display_index: index + 1, title: `链接${index + 1}`, status, display_status: status },
       first_image: { path: 'runtime/multi-link/1 号.png', name: '' },
       ...{ sync_pending: false, product_id: index === 0 ? '7602' : '', execution_key: `k${index}` },

@@ -1,12 +1,12 @@
 import { Drawer, Table, type TableColumnType, Typography } from 'antd';
 import { useState } from 'react';
 import { storeLabel } from '../../../contract/stores.ts';
-import type { LiveStatus } from '../../../contract/task-phases.ts';
+import { countedLinks, type LiveStatus } from '../../../contract/task-phases.ts';
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { useLastOpened } from '../../kit/last-opened.ts';
 import type { Product } from '../board/index.ts';
-import { publishedLinks, taskStanding } from '../task-standing.ts';
+import { taskStanding } from '../task-standing.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { LinksOfStore } from './links-of-store.tsx';
 import { TaskActions } from './task-actions.tsx';
@@ -87,7 +87,7 @@ function hasLinks({ multi_link }: ListingTaskRow): boolean {
 
 /** The stage of a task that waits or has ended only repeats its state. Each link has a step of its own. */
 function currentStep(task: ListingTaskRow, liveStatus: LiveStatus): string {
-  if (publishedLinks(task, liveStatus)) return taskStanding(task, liveStatus).text;
+  if (countedLinks(task, liveStatus).length > 0) return taskStanding(task, liveStatus).text;
   const execution = liveStatus[task.task_key];
   return execution?.run_started && !execution.finished_at ? execution.stage : '-';
 }

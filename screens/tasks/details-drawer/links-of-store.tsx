@@ -5,7 +5,6 @@ import { ActionButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { TaskThumbnail } from '../../kit/thumbnails.tsx';
 import { StatusTag } from '../../kit/tones.tsx';
-import { showTab } from '../show-tab.ts';
 import { LOGGED_IN_SINCE, linkStanding } from '../task-standing.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 
@@ -20,7 +19,9 @@ export function LinksOfStore({ task, liveStatus }: Props) {
   const links = task.multi_link?.items ?? [];
   const phases = links.map(link => linkStatus(link, liveStatus));
   const count = (wanted: string) => phases.filter(phase => phase === wanted).length;
-  const wayOut = count('uncertain') > 0 ? '核对' : count('failed') > 0 ? '重试' : '';
+  const [phase, wayOut] =
+    count('uncertain') > 0 ? (['uncertain', '核对'] as const) : (['failed', '重试'] as const);
+  const faulty = links[phases.indexOf(phase)];
   const columns: TableColumnType<LinkOfTask>[] = [
     { title: '序号', dataIndex: 'display_index', width: 65 },
     { title: '首图', width: 72, render: (_, { first_image }) => <FirstImage image={first_image} /> },
@@ -32,8 +33,15 @@ export function LinksOfStore({ task, liveStatus }: Props) {
     <>
       <p className="task-secondary task-links-summary">
         已发布 {count('success')} 条，共 {links.length} 条，待确认 {count('uncertain')} 条
-        {wayOut && (
-          <ActionButton type="link" size="small" icon={null} onClick={() => showTab(board, 'multi')}>
+        {faulty && (
+          <ActionButton
+            type="link"
+            size="small"
+            icon={null}
+            onClick={() =>
+              board.change({ detailsRecordId: '', tab: 'multi', roundToPublish: faulty.plan_id })
+            }
+          >
             到“多链接任务”里{wayOut}
           </ActionButton>
         )}

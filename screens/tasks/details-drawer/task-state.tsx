@@ -1,4 +1,9 @@
-import { countedExecutions, type LiveStatus, validMark } from '../../../contract/task-phases.ts';
+import {
+  countedExecutions,
+  countedLinks,
+  type LiveStatus,
+  validMark,
+} from '../../../contract/task-phases.ts';
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
@@ -10,7 +15,7 @@ import { useBoard } from '../use-board.ts';
 export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStatus: LiveStatus }) {
   const published = publishedLinks(task, liveStatus);
   // Each link says its own.
-  const execution = published ? undefined : liveStatus[task.task_key];
+  const execution = countedLinks(task, liveStatus).length > 0 ? undefined : liveStatus[task.task_key];
   const marked = validMark(task, liveStatus);
   const { text: standing, tone } = taskStanding(task, liveStatus);
   const text = pageWord(execution?.display_status ?? '') || standing;

@@ -148,6 +148,13 @@ test('a product says in which stores it stands how', async () => {
       '进行中',
       'ST1：进行中（1/3 条）ST2：等待执行（0/2 条）',
     ],
+    [
+      [task('a', 1, { ...marked, ...linked('k1', 'k2') }), task('a', 2)],
+      { k1: { state: '失败', finished_at: '1' }, k2: { state: '失败', finished_at: '1' } },
+      'ST1ST2',
+      '待上架',
+      'ST1：已上架（人工标记）ST2：待上架',
+    ],
   ];
   for (const [taskRows, executions, ...texts] of cases) {
     await change({ taskRows, liveStatus: live(executions) });

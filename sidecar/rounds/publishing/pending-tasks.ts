@@ -7,20 +7,14 @@ import type { Records } from '../../database.ts';
 import { refuse, revisionConflict } from '../../refusal.ts';
 import type { Sidecar } from '../../sidecar.ts';
 import { readStore } from '../../stores.ts';
+import { type Execution, readExecution } from '../../tasks/executions.ts';
 import type { LinkListing } from '../../tasks/link-listings.ts';
 import { findTask, type Task } from '../../tasks/task-records.ts';
 import { findRound, linksOf, readRound } from '../records.ts';
-import { pricesOf } from '../store-prices.ts';
+import { pricesOf, storeOf } from '../round-stores.ts';
 import { listingsOf } from './listing.ts';
-import { type SelectedLinks, selectLinks, storeOf } from './selected-links.ts';
-import {
-  executionsOfStart,
-  findStart,
-  type RoundStart,
-  readStarts,
-  type StartContent,
-  saveStart,
-} from './start-records.ts';
+import { type SelectedLinks, selectLinks } from './selected-links.ts';
+import { findStart, type RoundStart, readStarts, type StartContent, saveStart } from './start-records.ts';
 import { requireNew, requireRetryable, retry } from './started-links.ts';
 import { launch, requireOpen, withdraw } from './starts.ts';
 import { executionPhase, executionRow } from './table.ts';
@@ -118,7 +112,7 @@ function partsOf(tasks: Task[], nameOf: (task: Task) => string): PendingReview['
 }
 
 function failedOf(task: RoundStart, { execution_id }: { execution_id?: string }, records: Records): Task[] {
-  const failed = executionsOfStart(records, task).filter(
+  const failed = latestExecutions(task, records).filter(
     ({ task_key, state }) => state === '失败' && (execution_id === undefined || execution_id === task_key),
   );
   if (failed.length === 0) throw refuse('没有失败的链接可以重试', 'not_failed');
@@ -141,7 +135,7 @@ function start(links: SelectedLinks, task: RoundStart, sidecar: Sidecar): RoundS
 function reopen(request: OfTask & { revision: number }, records: Records): RoundStart {
   const task = findRevision(request, records);
   requireUnstarted(task);
-  return task.state === 'planned' ? withdraw(task, 'open', '', records) : { ...task, state: 'open' };
+  return withdraw(task, 'open', '', records);
 }
 
 function requireUnstarted({ state }: RoundStart): void {
@@ -165,7 +159,7 @@ const UNSTARTED_PHASES: Record<Exclude<RoundStart['state'], 'started'>, RoundPha
 
 function pendingTask(task: RoundStart, records: Records): PendingTask {
   const { task_id, state, revision, store_record_ids, participating_link_ids, mode, scheduled_at } = task;
-  const executions = executionsOfStart(records, task);
+  const executions = latestExecutions(task, records);
   return {
     ...{ task_id, plan_id: task.plan_id, participating_link_ids, mode, scheduled_at, revision },
     snapshot_digest: writtenDigest([...chosenListings(task, records)]),
@@ -177,6 +171,11 @@ function pendingTask(task: RoundStart, records: Records): PendingTask {
       return { ...executionRow({ task: ofStore, execution, task_id }), link_id: ofStore.link?.link_id ?? '' };
     }),
   };
+}
+
+/** How its links do, also when the seller has started some of them again. */
+function latestExecutions({ state, task_keys }: RoundStart, records: Records): Execution[] {
+  return state === 'started' ? task_keys.flatMap(key => readExecution(records, key) ?? []) : [];
 }
 
 /** What would be published now. */

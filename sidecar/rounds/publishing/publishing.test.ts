@@ -4,10 +4,12 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { localDay } from '../../../contract/days.ts';
 import type { MultiLinkStart, RoundPhase } from '../../../contract/rounds/publishing.ts';
+import { COLUMN_TOUCHED } from '../../../contract/rounds/sku-texts.ts';
 import { byTask, taskItemStatus } from '../../../contract/task-phases.ts';
 import { type ListingTaskRow, MARKED_CANCELLED, MARKED_DONE, taskKey } from '../../../contract/tasks.ts';
 import { openRecords } from '../../database.ts';
 import { png } from '../../drafts/test-draft.ts';
+import { findRound, readLink, type StoredLink, saveRound } from '../records.ts';
 import { writeFinishedRound } from '../test-finished-round.ts';
 import { type ImageLine, until, withProduct } from '../test-round.ts';
 import { DAY, LINKS, MORNING, NINE, STORES, withRounds } from './test-rounds-to-publish.ts';
@@ -38,7 +40,8 @@ test('each link gets into each store once, whatever the stores do and whenever t
   await act('v2_cleanup_ack', {});
   assert.equal(await cleanup(), undefined);
   assert.equal((await act('v2_task_start', first)).start_confirmed, true);
-  assert.equal((await row()).state, 'failed');
+  const { state, latest_task } = await row();
+  assert.equal(state, 'failed');
 
   assert.equal((await act('v2_task_start', request())).start_confirmed, true);
   await reached('uncertain');
@@ -58,6 +61,8 @@ test('each link gets into each store once, whatever the stores do and whenever t
       } as never);
     const { goods_id } = there as { goods_id: string };
     await assert.rejects(settle({ goods_id }), { code: 'known_id' });
+    // A page may still show the earlier start.
+    await assert.rejects(settle({ task_id: latest_task?.task_id }), { code: 'not_found' });
     await assert.rejects(settle({ goods_id: ' ' }), { message: '请填写平台商品 ID' });
     await assert.rejects(settle({ note: ' ' }), { message: '请填写核对依据' });
     assert.deepEqual([await settle({}), await settle({})], [null, null]);
@@ -98,7 +103,7 @@ test('what can’t be published as it is starts nothing, and says what is wrong'
       { store_record_ids: ['recstore01', 'recstore03'] },
       '云栖收纳专营店不在本轮生成范围内，请重新生成时把这家店也勾上',
     ],
-    [{ selections: both }, 'SP-0001的链接 1标题一样，请改掉一个标题，或分开启动'],
+    [{ selections: both }, '有链接标题一样（SP-0001的链接 1），请改掉一个标题，或分开启动'],
   ];
   for (const [change, message] of cases)
     await assert.rejects(act('v2_task_start', request(change)), { message });
@@ -129,7 +134,8 @@ test('what can’t be published as it is starts nothing, and says what is wrong'
 
   const left = { ...elsewhere, selections: [{ plan_id, link_ids: ['link-1'] }] };
   assert.equal((await act('v2_task_start', left)).start_confirmed, true);
-  await assert.rejects(act('v2_link_restore', { plan_id, link_id: 'link-2' }), { code: 'frozen' });
+  const restore = { plan_id, link_id: 'link-2', operation: 'get' };
+  await assert.rejects(act('v2_link_restore', restore), { code: 'frozen' });
   const { state } = await act('v2_state', { plan_id });
   assert.deepEqual(
     state.snapshot.links.map(({ link_id }: { link_id: string }) => link_id),
@@ -150,9 +156,18 @@ test('a title that no store takes leads to a copy, and whatever a store may have
   const started = request({ selections: [{ plan_id, link_ids: links }], store_record_ids: ['recstore01'] });
   const key = taskKey(parent_record_id, 'recstore01');
   await invoke('tasks.manual_status', { task_keys: [key], status: MARKED_DONE, note: '' });
+  await act('v2_task_start', started);
+  // When the question was lost, the same request comes again. That is no yes.
   const asked = await act('v2_task_start', started);
   assert.deepEqual(asked.confirmation_kinds, { restart: false, duplicate: true });
   assert.match(asked.message, /SP-0001在“暖屿家居旗舰店”可能已发布/);
+  // Another program can't ask. So it is refused, and the seller isn't asked in vain.
+  const { store_record_ids } = started;
+  const content = { plan_id, participating_link_ids: links, store_record_ids } as const;
+  const task = await act('v2_pending_create', { ...content, mode: '立即', scheduled_at: null });
+  const start = { ...task, request: 'v2_pending_start' } as const;
+  for (const action of ['v2_pending_start', 'v2_pending_review'] as const)
+    await assert.rejects(act(action, start), { code: 'duplicate' });
   const unasked = { ...started, start_request_id: 'another', duplicate_confirmed: true };
   assert.equal((await act('v2_task_start', unasked)).confirmation_required, true);
 
@@ -223,6 +238,8 @@ test('a planned start begins once at its time, unless something speaks against i
     const planned = request({ ...stores, mode: '定时', scheduled_at: NINE });
     await act('v2_task_start', planned);
     assert.deepEqual([(await row()).state, (await row()).scheduled_at], ['planned', NINE]);
+    const { record_id: parent_record_id } = await row();
+    assert.equal((await act('v2_round_list', { parent_record_id })).rounds[0]?.copyable, false);
     const places = (await row()).links.map(({ executions }) => executions.map(({ state }) => state));
     assert.deepEqual(places[0], ['planned', 'planned']);
     const statuses = await invoke('tasks.status');
@@ -246,6 +263,20 @@ test('a planned start begins once at its time, unless something speaks against i
     if (published === 0 || state === 'pending') await act('v2_link_disable', { plan_id, link_id: 'link-1' });
   };
   await Promise.all(cases.map(tryCase));
+});
+
+test('a planned start can be cancelled, also when another program has started other links since', async t => {
+  const { act, row, request, plan_id } = await withRounds(t);
+  const selections = [{ plan_id, link_ids: ['link-1'] }];
+  await act('v2_task_start', request({ selections, mode: '定时', scheduled_at: NINE }));
+  const content = { plan_id, participating_link_ids: ['link-2'], store_record_ids: ['recstore01'] };
+  const task = await act('v2_pending_create', { ...content, mode: '立即', scheduled_at: null });
+  await act('v2_pending_start', task);
+  await until(async () => (await row()).state !== 'running');
+  const { state, scheduled_at, latest_task } = await row();
+  assert.deepEqual([state, scheduled_at], ['planned', NINE]);
+  await act('v2_task_cancel', latest_task as never);
+  assert.equal((await row()).state, 'waiting');
 });
 
 test('a start is paused, continued and cancelled, alone or with its product', async t => {
@@ -294,10 +325,11 @@ test('a mark of the product is about its links until one is tried again, and its
   const rounds = await withRounds(t, { on_submission: 'refuse' });
   const { act, row, request, reached, setStore, invoke, parent_record_id, draft_id } = rounds;
   const task_key = taskKey(parent_record_id, 'recstore02');
-  const phase = async () => {
-    const [tasks, live] = [await invoke('tasks.list', { publish_date: DAY }), await invoke('tasks.status')];
-    return taskItemStatus(tasks.find(task => task.task_key === task_key) as ListingTaskRow, byTask(live));
+  const task = async () => {
+    const tasks = await invoke('tasks.list', { publish_date: DAY });
+    return tasks.find(task => task.task_key === task_key) as ListingTaskRow;
   };
+  const phase = async () => taskItemStatus(await task(), byTask(await invoke('tasks.status')));
   await act('v2_task_start', request({ store_record_ids: ['recstore02'] }));
   await reached('failed');
   await invoke('tasks.manual_status', { task_keys: [task_key], status: MARKED_CANCELLED, note: '' });
@@ -310,12 +342,25 @@ test('a mark of the product is about its links until one is tried again, and its
   await act('v2_task_retry', first as never);
   await reached('failed');
   assert.equal(await phase(), 'failed');
+  assert.equal((await task()).multi_link?.items?.length, 3);
   setStore('recstore02', { on_submission: 'take' });
   await invoke('stores.sync');
   for (const refused of [first, ...others]) await act('v2_task_retry', refused as never);
   await until(async () => (await phase()) === 'success');
   const { publication } = await invoke('builder.get', { id: draft_id });
   assert.deepEqual(publication, { phase: 'waiting', published_in: ['ST02'], published_at: MORNING });
+});
+
+test('a refused link isn’t tried again where the store may have its product since', async t => {
+  const { act, row, request, reached, invoke, parent_record_id } = await withRounds(t, {
+    on_submission: 'refuse',
+  });
+  await act('v2_task_start', request({ store_record_ids: ['recstore02'] }));
+  await reached('failed');
+  const task_keys = [taskKey(parent_record_id, 'recstore02')];
+  await invoke('tasks.manual_status', { task_keys, status: MARKED_DONE, note: '' });
+  const [refused] = (await row()).links[0]?.executions ?? [];
+  await assert.rejects(act('v2_task_retry', refused as never), { code: 'duplicate' });
 });
 
 test('rounds are started together, also in a store that their product isn’t for, and after its listing was deleted', async t => {
@@ -392,15 +437,19 @@ test('other programs prepare starts, which publish nothing before they are start
   await reached('failed');
   assert.deepEqual(await states(), [['success', 'failed'], [], []]);
 
+  // The seller starts the refused link again in the window, and the program still learns how it does.
+  const again = { selections: [{ plan_id, link_ids: ['link-1'] }], store_record_ids: ['recstore02'] };
+  await act('v2_task_start', request(again));
+  await reached('failed');
   const failed = await act('v2_pending_state', task);
-  assert.equal(failed.state, 'failed');
+  assert.deepEqual([failed.state, failed.executions.length], ['failed', 2]);
   await assert.rejects(act('v2_pending_start', failed), { code: 'started' });
   script({ step_ms: 60_000 });
   assert.equal((await act('v2_pending_retry', failed)).state, 'running');
   script();
   const copy = await act('v2_pending_clone', task).catch((error: { code: string }) => error.code);
   assert.equal(copy, 'running');
-  assert.equal((await act('v2_pending_list', {})).length, 1);
+  assert.equal((await act('v2_pending_list', {})).length, 2);
   assert.equal((await published()).length, 1);
   await assert.rejects(act('v2_task_start', request({ selections: [{ plan_id, link_ids: ['link-1'] }] })), {
     code: 'running',
@@ -441,7 +490,7 @@ test('a paid image that comes after the start is kept, and changes nothing of wh
 });
 
 test('a copy publishes what was adopted, while other texts wait for the seller in the first round', async t => {
-  const { act, request, row, plan_id } = await withRounds(t);
+  const { act, request, row, plan_id, root } = await withRounds(t);
   const link = { plan_id, link_id: 'link-1' };
   const { job } = await act('v2_sku_shared', { ...link, operation: 'get' });
   const { form, preparation, revision } = job;
@@ -451,7 +500,23 @@ test('a copy publishes what was adopted, while other texts wait for the seller i
   await act('v2_sku_shared', {
     ...{ ...link, ...shown, operation: 'shared_commit', _trusted_shared_result: result },
   } as never);
-  assert.match((await row()).content_blocker, /有修改还没有采用/);
+  const waits = async () => /有修改还没有采用/.test((await row()).content_blocker);
+  assert.ok(await waits());
+
+  // They still wait after an update of the program, and after other words were asked for.
+  const records = await openRecords(join(root, 'runtime/app.db'));
+  const stored = () => readLink(records, plan_id, link.link_id) as StoredLink;
+  const { staged: _, ...sku } = stored().sku;
+  records.write({ name: 'round_links' }, `${plan_id}:${link.link_id}`, { ...stored(), sku });
+  saveRound(records, { ...findRound(records, link), summaries: undefined });
+  assert.ok(await waits());
+  await act('v2_generate', { ...link, component: 'sku' });
+  await until(() => stored().sku.asked !== null);
+  const { token = '', request_id = '' } = stored().sku.asked ?? {};
+  records.close();
+  const touched = { state: 'failed', error: COLUMN_TOUCHED } as const;
+  await act('v2_provider_result', { token, request_id, result: touched });
+  await until(waits);
 
   const copy = await act('v2_clone_editable', { source_plan_id: plan_id, request_key: 'copy' });
   const selections = [{ plan_id: copy.plan_id, link_ids: ['link-1'] }];

@@ -1,20 +1,19 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
 import { asList, requiredText } from '../../../contract/payload.ts';
-import type { RoundStore } from '../../../contract/rounds/publishing.ts';
-import { normalizeStoreCode, storeName } from '../../../contract/stores.ts';
 import { now } from '../../clock.ts';
 import type { Records } from '../../database.ts';
 import { readProductDraft } from '../../drafts/records.ts';
 import { refuse } from '../../refusal.ts';
 import type { Sidecar } from '../../sidecar.ts';
-import { readStore, readStores } from '../../stores.ts';
+import { readStore } from '../../stores.ts';
 import { isLive } from '../../tasks/batches.ts';
 import { namesOf } from '../../tasks/duplicates.ts';
 import { listingFindings } from '../../tasks/findings.ts';
 import { type LinkListing, missingImages } from '../../tasks/link-listings.ts';
-import { findTaskOfProduct, linkTask, productOf, readTasks, type Task } from '../../tasks/task-records.ts';
+import { findTaskOfProduct, linkTask, productOf, type Task } from '../../tasks/task-records.ts';
 import { findRound, linksOf, type StoredLink, type StoredRound, summariesOf } from '../records.ts';
+import { storeOf } from '../round-stores.ts';
 import { listingsOf } from './listing.ts';
 import type { StartContent } from './start-records.ts';
 
@@ -89,19 +88,6 @@ function requirePlan(
   const removed = stores.find(store => !readStore(sidecar.records, store));
   if (removed !== undefined)
     throw refuse(`${nameOf(removed)}已不在店铺配置中，请在“发布店铺”里去掉它`, 'removed_store');
-}
-
-export function storeOf(store_record_id: string, records: Records): RoundStore {
-  const store = readStores(records).find(({ record_id }) => record_id === store_record_id);
-  if (store)
-    return {
-      ...{ store_record_id, store_name: storeName(store) },
-      code: normalizeStoreCode(store.fields.店铺编号),
-    };
-  // It was removed since. The seller may still have to look there for an unclear result.
-  const { code = '', platform_name = '' } =
-    readTasks(records).find(task => task.store_record_id === store_record_id)?.store ?? {};
-  return { store_record_id, store_name: platform_name || '已移除的店铺', code: normalizeStoreCode(code) };
 }
 
 function contentOf(request: object): StartContent {

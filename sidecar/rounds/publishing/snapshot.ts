@@ -2,7 +2,7 @@ import type { RoundSnapshot, SnapshotLink, SnapshotMedia } from '../../../contra
 import type { Records } from '../../database.ts';
 import { type LinkListing, readListing } from '../../tasks/link-listings.ts';
 import type { StoredLink, StoredRound } from '../records.ts';
-import { offersOf, storeNames } from '../store-prices.ts';
+import { offersOf, storeNames } from '../round-stores.ts';
 
 const MEDIA = ['sku', 'detail', 'qualification'] as const;
 

@@ -90,7 +90,7 @@ export function requireOpen(tasks: Task[]): void {
   if (tasks.length === 0) throw refuse('所选链接在这些店铺都已上架', 'published');
   const listings = Map.groupBy(tasks, task => `${placeOf(task)}:${task.link?.title}`);
   const same = [...listings.values()].find(({ length }) => length > 1);
-  if (same) throw refuse(`${namesOf(same)}标题一样，请改掉一个标题，或分开启动`, 'same_title');
+  if (same) throw refuse(`有链接标题一样（${namesOf(same)}），请改掉一个标题，或分开启动`, 'same_title');
 }
 
 /** Starts links now, or lets them wait for their time. From now on, nothing in their round changes. */
@@ -180,11 +180,9 @@ export function prepareStarts(sidecar: Sidecar): void {
 export function planOf({ task_keys, approval }: RoundStart, records: Records) {
   const tasks = task_keys.map(key => findTask(records, key));
   // The seller has decided otherwise since.
-  const { marked = [], open = [] } = Object.groupBy(tasks, link =>
-    (readProductTask(records, link)?.manual_state?.at ?? '') >= (link.link?.planned_since ?? '')
-      ? 'marked'
-      : 'open',
-  );
+  const isMarked = (task: Task) =>
+    (readProductTask(records, task)?.manual_state?.at ?? '') >= (task.link?.planned_since ?? '');
+  const { marked = [], open = [] } = Object.groupBy(tasks, task => (isMarked(task) ? 'marked' : 'open'));
   const { reasons } = unapprovedDuplicates(open, approval, records);
   return { marked, open, duplicates: reasons };
 }

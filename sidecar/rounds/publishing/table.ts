@@ -13,7 +13,8 @@ import { type Batch, readBatches } from '../../tasks/batches.ts';
 import { type Execution, hasEnded, isSubmitted, PHASES, readExecutions } from '../../tasks/executions.ts';
 import { readTasks, type Task } from '../../tasks/task-records.ts';
 import { readRounds, type StoredRound, summariesOf } from '../records.ts';
-import { contentBlocker, storeOf } from './selected-links.ts';
+import { storeOf } from '../round-stores.ts';
+import { contentBlocker } from './selected-links.ts';
 import { type RoundStart, readStarts } from './start-records.ts';
 import { ALL_MARKED, planOf } from './starts.ts';
 
@@ -87,13 +88,14 @@ function isPlannedFor(day: string, { state, scheduled_at }: RoundStart): boolean
   return !isOff && scheduled_at !== null && localDay(new Date(scheduled_at)) === day;
 }
 
-/** The start that can be paused or cancelled: one that is under way, or else the last one. */
+/** The start that can be paused or cancelled: one that is under way, else one that is planned, else the last one. */
 function latestStart(starts: RoundStart[], published: Published[]): RoundStart | undefined {
   const live = new Set(
     published.filter(({ execution }) => !hasEnded(execution)).map(({ task_id }) => task_id),
   );
   return (
     starts.findLast(({ task_id }) => live.has(task_id)) ??
+    starts.findLast(({ state }) => state === 'planned') ??
     // One that the seller has cancelled themselves needs no reason.
     starts.findLast(({ state, reason }) => state !== 'open' && (state !== 'cancelled' || reason))
   );

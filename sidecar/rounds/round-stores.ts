@@ -1,17 +1,27 @@
 import { type DraftForm, type DraftSku, storeOffer } from '../../contract/drafts.ts';
+import type { RoundStore } from '../../contract/rounds/publishing.ts';
 import type { SnapshotOffer } from '../../contract/rounds/snapshot.ts';
-import { shortStoreName } from '../../contract/stores.ts';
+import { normalizeStoreCode, storeCode, storeName } from '../../contract/stores.ts';
 import type { Records } from '../database.ts';
-import { readStore } from '../stores.ts';
+import { readStores } from '../stores.ts';
+import { readTasks } from '../tasks/task-records.ts';
 import type { StoredRound } from './records.ts';
 
-/** What the seller calls these stores, by their ids. */
+export function storeOf(store_record_id: string, records: Records): RoundStore {
+  const store = readStores(records).find(({ record_id }) => record_id === store_record_id);
+  if (store) return { store_record_id, code: storeCode(store), store_name: storeName(store) };
+  // It was removed since. The seller may still have to look there for an unclear result.
+  const { code = '', platform_name = '' } =
+    readTasks(records).find(task => task.store_record_id === store_record_id)?.store ?? {};
+  return { store_record_id, code: normalizeStoreCode(code), store_name: platform_name || '已移除的店铺' };
+}
+
+/** What the seller calls these stores in short, by their ids. */
 export function storeNames(ids: readonly string[], records: Records): Map<string, string> {
-  const nameOf = (id: string) => {
-    const store = readStore(records, id);
-    return (store && shortStoreName(store)) || '已移除的店铺';
-  };
-  return new Map(ids.map(id => [id, nameOf(id)]));
+  const stores = ids.map(id => storeOf(id, records));
+  return new Map(
+    stores.map(({ store_record_id, code, store_name }) => [store_record_id, code || store_name]),
+  );
 }
 
 /** A store can have a price or a stock of its own. */
