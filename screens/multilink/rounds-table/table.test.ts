@@ -330,8 +330,8 @@ test('a round that the seller wants to publish is ticked in place of others of i
 
 test('what was settled is shown when its dialog closes, also while another read is open', async () => {
   const table = await openTable();
-  const late = Promise.withResolvers();
-  answers.v2_task_list = [() => late.promise, () => new Promise(() => {})];
+  const [late, later] = [Promise.withResolvers(), Promise.withResolvers()];
+  answers.v2_task_list = [() => late.promise, () => later.promise];
   const settled = table.settle({
     task_id: 't',
     execution_id: 'e',
@@ -340,9 +340,11 @@ test('what was settled is shown when its dialog closes, also while another read 
     note: '看过',
   });
   await new Promise(resolve => setTimeout(resolve));
-  void table.read();
+  const other = table.read();
   rows = [row('mug', { state: 'failed' })];
   late.resolve({ rows });
   assert.equal(await settled, '');
   assert.equal(table.state().rounds?.mug?.state, 'failed');
+  later.resolve({ rows });
+  await other;
 });
