@@ -17,6 +17,8 @@ export interface MultiLinkTaskRow {
   product_code: string;
   title: string;
   created_at: string;
+  /** It began with the content of an earlier round, and can look like it. */
+  copied: boolean;
   state: RoundPhase;
   /** Whether something in it can be started now. */
   startable: boolean;

@@ -119,7 +119,7 @@ export function copyRound(request: object, sidecar: Sidecar): NewRound {
   const original = findRound(records, { plan_id: requiredText(request, 'source_plan_id') });
   return once(request, { source_plan_id: original.plan_id }, sidecar, () => {
     const links = linksOf(records, original);
-    const round = addRound(sidecar, original, links.length);
+    const round = addRound(sidecar, { ...original, copied: true }, links.length);
     const capture = readCapture(records, original);
     if (capture) saveCapture(records, round, capture);
     for (const [index, link_id] of round.link_ids.entries()) {
@@ -151,14 +151,14 @@ function once(
 
 function addRound(
   sidecar: Sidecar,
-  product: Pick<StoredRound, 'parent_record_id' | 'store_record_ids' | 'source'>,
+  product: Pick<StoredRound, 'parent_record_id' | 'store_record_ids' | 'source' | 'copied'>,
   link_count: number,
 ): StoredRound {
   const { records } = sidecar;
-  const { parent_record_id, store_record_ids, source } = product;
+  const { parent_record_id, store_record_ids, source, copied } = product;
   const round: StoredRound = {
     plan_id: records.nextId('round-'),
-    ...{ parent_record_id, store_record_ids, source },
+    ...{ parent_record_id, store_record_ids, source, copied },
     created_at: timestamp(sidecar),
     revision: 0,
     link_ids: Array.from({ length: link_count }, (_, index) => `link-${index + 1}`),

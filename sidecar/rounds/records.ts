@@ -24,6 +24,8 @@ export interface StoredRound {
   parent_record_id: string;
   store_record_ids: string[];
   created_at: string;
+  /** It began with the content of an earlier one. */
+  copied?: boolean;
   /** Counts all changes of the round and its links. */
   revision: number;
   link_ids: string[];

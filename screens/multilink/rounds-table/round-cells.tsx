@@ -40,7 +40,7 @@ export function ProductCell({ row }: Props) {
       <div>
         {/* A product can have several rounds. */}
         <div className="task-secondary">
-          {row.product_code} · <ListTime time={row.created_at} /> 生成
+          {row.product_code} · <ListTime time={row.created_at} /> {row.copied ? '复制' : '生成'}
         </div>
         <div className="task-two-lines" title={row.title}>
           {row.title || '商品'}

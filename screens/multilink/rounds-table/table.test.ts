@@ -58,7 +58,14 @@ const published = (store_record_id: string): MultiLinkExecution => ({
 
 function row(plan_id: string, more: Partial<MultiLinkTaskRow> = {}): MultiLinkTaskRow {
   return {
-    ...{ plan_id, record_id: `${plan_id}-product`, product_code: plan_id, title: '', created_at: '' },
+    ...{
+      plan_id,
+      record_id: `${plan_id}-product`,
+      product_code: plan_id,
+      title: '',
+      created_at: '',
+      copied: false,
+    },
     ...{ state: 'waiting', startable: true, content_blocker: '', blocker: '', scheduled_at: '' },
     ...{ controllable: false, cancellable: false, latest_task: null, last_run: null },
     stores: stores('a', 'b', 'c'),

@@ -108,7 +108,7 @@ function rowOf(
   batches: ReadonlyMap<string, Batch>,
   records: Records,
 ): MultiLinkTaskRow {
-  const { plan_id, parent_record_id: record_id, source, created_at, frozen } = round;
+  const { plan_id, parent_record_id: record_id, source, created_at, copied = false, frozen } = round;
   const summaries = summariesOf(records, round);
   const content_blocker = contentBlocker(round, records);
   const state = phaseOf(round, latest, published, Object.values(summaries));
@@ -125,7 +125,7 @@ function rowOf(
   ];
   const ofLinks = Map.groupBy(shown, ({ task }) => task.link?.link_id);
   return {
-    ...{ plan_id, record_id, created_at, state, content_blocker },
+    ...{ plan_id, record_id, created_at, copied, state, content_blocker },
     product_code: source.product_code,
     title: source.title,
     startable: content_blocker === '' && STARTABLE.includes(state),
