@@ -27,12 +27,14 @@ test('a page is drawn anew only for another answer, and asks only while the sell
   }
   const shown = () => document.getElementById('root')?.textContent;
   const root = createRoot(document.getElementById('root') as HTMLElement);
+  watched = false;
   await act(async () => root.render(<Page />));
   assert.deepEqual([shown(), asked], ['a|undefined', 1]);
+  await look(true);
 
   const before = drawn;
   for (let polls = 0; polls < 5; polls += 1) await pass(2000);
-  assert.deepEqual([asked, drawn], [6, before]);
+  assert.deepEqual([asked, drawn], [7, before]);
 
   answer = () => {
     throw new Error('数据库正忙');
@@ -43,12 +45,12 @@ test('a page is drawn anew only for another answer, and asks only while the sell
   answer = () => ({ names: ['b'] });
   await look(false);
   await pass(60_000);
-  assert.equal(asked, 7);
+  assert.equal(asked, 8);
   await look(true);
-  assert.deepEqual([shown(), asked], ['b|undefined', 8]);
+  assert.deepEqual([shown(), asked], ['b|undefined', 9]);
 
   await act(async () => root.unmount());
   await look(true);
   await pass(60_000);
-  assert.equal(asked, 8);
+  assert.equal(asked, 9);
 });

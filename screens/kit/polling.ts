@@ -17,8 +17,8 @@ const TICK_MS = 500;
 const SELLER_COMES_OR_GOES = ['focus', 'blur', 'visibilitychange'];
 
 /**
- * Reads again and again while the seller looks at the window, and at once when they come back to it. While a read is
- * open, no other one begins. Returns the function that ends the polling.
+ * Reads once, and then again and again while the seller looks at the window, and at once when they come back to it. While a
+ * read is open, no other one begins. Returns the function that ends the polling.
  */
 export function startPolling({ everyMs, read }: Poll): () => void {
   let timer: ReturnType<typeof setInterval> | undefined;
@@ -48,6 +48,8 @@ export function startPolling({ everyMs, read }: Poll): () => void {
 
   for (const event of SELLER_COMES_OR_GOES) window.addEventListener(event, followSeller);
   followSeller();
+  // A window beside another program is seen, too. Without this read, it would seem to load for ever.
+  if (timer === undefined) void poll();
   return () => {
     clearInterval(timer);
     for (const event of SELLER_COMES_OR_GOES) window.removeEventListener(event, followSeller);
