@@ -99,7 +99,7 @@ test('each link is in each store once, whatever the stores, the sidecar and a lo
   await button('启动').click();
   await rowWhen(row => executionsOf(row).some(({ state }) => state === 'failed'));
   await endSidecar();
-  await says('软件中断过一次');
+  await says('软件中断过');
 
   setStores({ recstore05: 'never_answer' });
   await invokeFrom(page)('stores.sync', {});

@@ -78,7 +78,7 @@ export interface HostRoundActions {
   v2_confirm_images: Action<OfRound, Changed>;
   v2_next_gate: Action<OfRound, Changed>;
   /** Gives a round the present facts of the product that it was made from. */
-  v2_bind: Action<OfRound & Partial<Trusted>, Changed>;
+  v2_bind: Action<OfRound & { job_id?: string } & Partial<Trusted>, Changed>;
   /** A preview comes from the host, and is only kept. */
   v2_sku: Action<
     OfLink & { operation: 'generate' | 'get' | 'query' | 'preview' } & Partial<Trusted>,

@@ -34,11 +34,11 @@ export interface MultiLinkTaskRow {
   cancellable: boolean;
   /** Null before the first one. */
   latest_task: MultiLinkTask | null;
-  /** What the last start that has ended has come to. */
+  /** What its latest start has come to, once that has ended. */
   last_run: { at: string; result: string } | null;
   /** Those that it was made for. */
   stores: RoundStore[];
-  links: MultiLinkTaskLink[];
+  links: MultiLinkLink[];
 }
 
 export interface RoundStore {
@@ -57,7 +57,7 @@ export interface MultiLinkTask {
   handled: number;
 }
 
-export interface MultiLinkTaskLink {
+export interface MultiLinkLink {
   link_id: string;
   display_index: number;
   /** Empty until there is one. */

@@ -75,6 +75,7 @@ async function lendSource(payload: Payload, host: Host): Promise<unknown> {
   const job = await sourceJob(host, payload);
   if (job === null) return send(payload, host);
   const capture = await freezeSource(host, job);
+  if (action === 'v2_bind') return send({ ...payload, job_id: job, ...capture }, host);
   if (action !== 'v2_sku' || operation !== 'preview') return send({ ...payload, ...capture }, host);
   const { jobs } = await readyWorkbench(host);
   const preview = await jobs.previewSkuCopy(job, payload.rules);

@@ -115,6 +115,7 @@ test('only the host adds the keys that the sidecar trusts', async () => {
   const changed = { ...shared, operation: 'draft_changed', revision: 1, preparation_revision: 1 };
   const status = { action: 'v2_validation_source_status', job_id: 'j' };
   const prepare = { action: 'v2_prepare_validation_source', sop_job_id: 'j' };
+  const bind = { action: 'v2_bind', plan_id: 'p' };
   const clone = { source_plan_id: 'p', target_parent_record_id: 'r', target_job_id: 'source' };
 
   const cases: [payload: Payload, ...calls: Call[]][] = [
@@ -130,7 +131,7 @@ test('only the host adds the keys that the sidecar trusts', async () => {
     [{ ...title, operation: 'switch' }, round({ ...title, operation: 'switch' })],
     [sku, binding, round({ ...sku, ...capture, _trusted_electron_sku_preview: 'preview source r' })],
     [{ ...sku, operation: 'get' }, round({ ...sku, operation: 'get' })],
-    [{ action: 'v2_bind', plan_id: 'p' }, binding, round({ action: 'v2_bind', plan_id: 'p', ...capture })],
+    [bind, binding, round({ ...bind, job_id: 'source', ...capture })],
     [
       { action: 'v2_bind', plan_id: 'content' },
       round({ action: 'v2_binding_identity', plan_id: 'content' }),

@@ -2,7 +2,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { captureInputs } from '../../workbench/sources/multi-link-freeze-source.ts';
+import { captureInputs, isBound } from '../../workbench/sources/multi-link-freeze-source.ts';
 import { approveListing } from './approval.ts';
 import { commitListing } from './create-product-record.ts';
 import { failWith, type Save } from './jobs.ts';
@@ -33,8 +33,7 @@ export async function bindInTurn(
   { examine, notes }: Additions = { examine: () => {}, notes: {} },
 ): Promise<BindAnswer> {
   const job = service.preparation.jobs.get(id);
-  if (job.record_id && job.state === 'bind_ready' && job.bind_ready && !job.run_started)
-    return bindAnswer(job);
+  if (isBound(job)) return bindAnswer(job);
   if (job.bind_pending) throw refuse('身份绑定准备结果未知，请先核对飞书记录；禁止重试');
   if (body.confirmed !== true) throw refuse('需要明确确认身份绑定准备');
   const approval = await approveListing(service, job, body.revision, 'prepare_bind', draft => {

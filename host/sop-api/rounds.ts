@@ -7,7 +7,7 @@ import { createRepeats } from '../../platform/simultaneous-requests.ts';
 import type { Service } from './service.ts';
 
 /** What a local client may do with multi-link rounds. */
-const ACTIONS = new Set<unknown>([
+const MULTI_LINK_ACTIONS = new Set<unknown>([
   'v2_round_list',
   'v2_source',
   'v2_source_reextract',
@@ -59,7 +59,7 @@ export function createRoundAccess(service: Service): (body: Payload) => Promise<
 
   return async body => {
     const { action, task_id } = body;
-    if (!ACTIONS.has(action)) throw refuse('不支持的多链接操作', 400);
+    if (!MULTI_LINK_ACTIONS.has(action)) throw refuse('不支持的多链接操作', 400);
     if (!isConfirmed(action)) return send(body);
     if (typeof task_id !== 'string') throw refuse('缺少待发布任务编号', 400);
     return joinRepeats(JSON.stringify(body), () =>

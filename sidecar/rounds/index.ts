@@ -63,6 +63,8 @@ const IMAGE_FLOW = ['generate', 'pause', 'resume', 'stop'];
 
 export const roundsCommands = { 'tasks.multi_link': workOnRound } satisfies Answers;
 
+const acceptAll = withState((content: OfRound, sidecar) => changeLinks(content, sidecar, acceptImages));
+
 const ACTIONS: RoundAnswers<Sidecar> = {
   v2_round_list: (content, { records }) => ({ rounds: roundsOf(content, records) }),
   v2_source: readSource,
@@ -129,9 +131,9 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   },
   v2_bind: withFacts(withState(() => {})),
   v2_clone_frozen: cloneRound,
-  v2_review: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
-  v2_confirm_images: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
-  v2_next_gate: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
+  v2_review: acceptAll,
+  v2_confirm_images: acceptAll,
+  v2_next_gate: acceptAll,
   v2_sku: withFacts((content, sidecar) => ({
     ...withState(workOnWords)(content, sidecar),
     preview: readPreview(content, sidecar.records),

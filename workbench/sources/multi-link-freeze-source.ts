@@ -6,11 +6,16 @@ import { refuse } from '../../platform/refusal.ts';
 import { capture as captureSkus } from './multi-link-sku-input.ts';
 import { capture as captureTitle } from './multi-link-title-input.ts';
 
-/** Fails unless rounds can be made of the product: it has its record, but isn't published. */
-export function requireBound(job: ListingJob): asserts job is ListingJob & { record_id: string } {
+type BoundJob = ListingJob & { record_id: string };
+
+/** Whether rounds can be made of the product: it has its record, but isn't published. */
+export function isBound(job: ListingJob): job is BoundJob {
   const { state, bind_ready, run_started, record_id } = job;
-  if (state !== 'bind_ready' || !bind_ready || run_started || !record_id)
-    throw refuse('任务尚未准备好身份绑定');
+  return state === 'bind_ready' && Boolean(bind_ready && !run_started && record_id);
+}
+
+export function requireBound(job: ListingJob): asserts job is BoundJob {
+  if (!isBound(job)) throw refuse('任务尚未准备好身份绑定');
 }
 
 /** Takes what a prepared product lends its rounds. */

@@ -1,7 +1,7 @@
 import type {
   MultiLinkExecution,
+  MultiLinkLink,
   MultiLinkStart,
-  MultiLinkTaskLink,
   MultiLinkTaskRow,
 } from '../../../contract/rounds/publishing.ts';
 
@@ -17,7 +17,7 @@ export interface TickedRounds {
 export function chosenLinks(
   { plan_id, links }: MultiLinkTaskRow,
   leftOut: TickedRounds['leftOut'],
-): MultiLinkTaskLink[] {
+): MultiLinkLink[] {
   return links.filter(({ link_id, startable }) => startable && !leftOut[plan_id]?.includes(link_id));
 }
 
@@ -74,7 +74,7 @@ export function chosenStart(
   };
 }
 
-export function isIn({ executions }: MultiLinkTaskLink, store: string): boolean {
+export function isIn({ executions }: MultiLinkLink, store: string): boolean {
   return executions.some(({ store_record_id, state }) => store_record_id === store && state === 'success');
 }
 

@@ -2,7 +2,7 @@ import { Checkbox } from 'antd';
 import { memo, useContext } from 'react';
 import type {
   MultiLinkExecution,
-  MultiLinkTaskLink,
+  MultiLinkLink,
   MultiLinkTaskRow,
   RoundStore,
 } from '../../../contract/rounds/publishing.ts';
@@ -62,7 +62,7 @@ export function LinksPart({ row }: { row: MultiLinkTaskRow }) {
 
 interface LineProps {
   plan_id: string;
-  link: MultiLinkTaskLink;
+  link: MultiLinkLink;
   stores: readonly RoundStore[];
   mayChoose: boolean;
   isGenerating: boolean;

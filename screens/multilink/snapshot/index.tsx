@@ -4,7 +4,7 @@ import { RunButton } from '../../kit/actions/index.ts';
 import type { OpenRound } from '../open-round/index.ts';
 import { RoundFailure } from '../round-failure.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
-import { PublishedLink } from './link.tsx';
+import { SnapshotLinkCard } from './link.tsx';
 import './snapshot.css';
 
 interface Props {
@@ -39,7 +39,7 @@ export function PublishedRound({ snapshot: { links, count }, show }: Props) {
         <span className="hint round-standing-end">{`发布内容：${links.length} 个链接，SKU ${count} 个`}</span>
       </div>
       {links.map(link => (
-        <PublishedLink key={link.link_id} link={link} />
+        <SnapshotLinkCard key={link.link_id} link={link} />
       ))}
       <RoundFailure />
     </div>

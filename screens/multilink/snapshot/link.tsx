@@ -7,13 +7,13 @@ import { ChangedText } from '../changed-text.tsx';
 import { LinkThumbnail } from '../link-thumbnail.tsx';
 import { goTo, linkPlace } from '../places.ts';
 import { offerTexts } from './offer-texts.ts';
-import { PublishedData } from './published-data.tsx';
+import { PublishProductView } from './publish-product.tsx';
 
 /** Of more SKUs, the others stand below “完整发布资料”. */
 const SHOWN_SKUS = 10;
 
 /** A link in the shape in which the seller has reviewed it. */
-export const PublishedLink = memo(({ link }: { link: SnapshotLink }) => {
+export const SnapshotLinkCard = memo(({ link }: { link: SnapshotLink }) => {
   const { link_id, display_index, title, images, attributes, sku_rows } = link;
   const [isOpen, setOpen] = useState(false);
   const skusPlace = `skus-${link_id}`;
@@ -68,7 +68,7 @@ export const PublishedLink = memo(({ link }: { link: SnapshotLink }) => {
           )}
         </dd>
       </dl>
-      <PublishedData {...{ link, skusPlace, isOpen, setOpen }} />
+      <PublishProductView {...{ link, skusPlace, isOpen, setOpen }} />
     </section>
   );
 });

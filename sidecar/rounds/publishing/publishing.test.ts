@@ -294,6 +294,7 @@ test('a start is paused, continued and cancelled, alone or with its product', as
   const { latest_task } = await row();
   const task = latest_task as { task_id: string };
   await act('v2_task_pause', task);
+  assert.deepEqual(await states(), [['paused'], ['paused'], ['paused']]);
   await invoke('tasks.status');
   assert.deepEqual([(await row()).state, (await row()).controllable], ['paused', true]);
   const product = { task_key: taskKey(parent_record_id, 'recstore01') };

@@ -170,10 +170,11 @@ function resultsOf(published: Published[]): string {
 }
 
 export function executionRow({ task, execution, task_id }: Published): MultiLinkExecution {
-  const { error, state } = execution;
+  const { error, state, paused } = execution;
   return {
     ...{ task_id, error, execution_id: task.key, store_record_id: task.store_record_id },
-    state: PHASES[state],
+    // It does nothing more after its present step.
+    state: paused ? 'paused' : PHASES[state],
     goods_id: task.product_id,
   };
 }

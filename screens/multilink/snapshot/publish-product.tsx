@@ -13,7 +13,7 @@ interface Props {
 }
 
 /** All else that the listing has. */
-export function PublishedData({ link, skusPlace, isOpen, setOpen }: Props) {
+export function PublishProductView({ link, skusPlace, isOpen, setOpen }: Props) {
   return (
     <details open={isOpen} onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
       <summary>完整发布资料</summary>
@@ -73,7 +73,7 @@ function Images({ linkId, images, nameOf }: ImagesProps) {
     <ol className="published-images">
       {images.map(image => (
         <li key={image.source_path}>
-          <Media {...{ linkId, image, images }} name={nameOf(image)} />
+          <SnapshotMediaThumb {...{ linkId, image, images }} name={nameOf(image)} />
           <span className="hint">{nameOf(image)}</span>
         </li>
       ))}
@@ -86,7 +86,7 @@ interface MediaProps extends Pick<ImagesProps, 'linkId' | 'images'> {
   name: string;
 }
 
-function Media({ linkId, image, images, name }: MediaProps) {
+function SnapshotMediaThumb({ linkId, image, images, name }: MediaProps) {
   const { source_path, name: file, sha256 } = image;
   return (
     <LinkThumbnail
@@ -119,7 +119,11 @@ function Skus({ link: { link_id, sku_rows, media } }: { link: SnapshotLink }) {
             <tr key={id}>
               <td>
                 {image ? (
-                  <Media linkId={link_id} {...{ image, images }} name={`SKU图 ${texts.value1}`} />
+                  <SnapshotMediaThumb
+                    linkId={link_id}
+                    {...{ image, images }}
+                    name={`SKU图 ${texts.value1}`}
+                  />
                 ) : (
                   '无'
                 )}
