@@ -8,6 +8,8 @@ interface Props {
   placeholder: string;
   disabled?: boolean;
   options: StoreOption[];
+  /** What 全选 chooses. Usually every store that isn't disabled. */
+  all?: string[];
   value: string[];
   change(storeIds: string[]): void;
 }
@@ -19,8 +21,8 @@ export interface StoreOption {
 }
 
 /** The stores in which something is published. */
-export function StoreSelect({ label, options, value, change, ...field }: Props) {
-  const open = options.filter(({ disabled }) => !disabled).map(({ value }) => value);
+export function StoreSelect({ label, options, all, value, change, ...field }: Props) {
+  const open = all ?? options.filter(({ disabled }) => !disabled).map(({ value }) => value);
   return (
     <Select
       {...field}

@@ -78,6 +78,18 @@ export function isIn({ executions }: MultiLinkLink, store: string): boolean {
   return executions.some(({ store_record_id, state }) => store_record_id === store && state === 'success');
 }
 
+/** The stores that all ticked rounds were made for. Undefined when there are none. */
+export function commonStores({
+  rounds,
+  ticked,
+}: Pick<TickedRounds, 'rounds' | 'ticked'>): string[] | undefined {
+  const [first = [], ...others] = ticked.map(id =>
+    (rounds?.[id]?.stores ?? []).map(({ store_record_id }) => store_record_id),
+  );
+  const common = first.filter(id => others.every(stores => stores.includes(id)));
+  return common.length > 0 ? common : undefined;
+}
+
 /** A round is published only in the stores that it was made for. */
 function foreignStore(
   rows: readonly MultiLinkTaskRow[],

@@ -6,7 +6,7 @@ import { ActionButton, focusPart, useFocusReturn } from '../../kit/actions/index
 import { DateField } from '../../kit/date-field.tsx';
 import { StoreSelect } from '../../kit/store-select.tsx';
 import { LastFailure } from '../last-failure.tsx';
-import { chosenStart, isIn } from './choice.ts';
+import { chosenStart, commonStores, isIn } from './choice.ts';
 import type { MultiLinkTaskTableProps } from './index.tsx';
 import { storeLabel } from './standing.ts';
 import type { RoundsTableState } from './table.ts';
@@ -52,6 +52,7 @@ export function StartBar({ chosenStores, onStoresChange }: Props) {
           label="发布店铺"
           placeholder="选择发布店铺"
           options={options}
+          all={commonStores({ rounds, ticked })}
           value={shown}
           // The stores of other products stay chosen for them.
           change={ids => onStoresChange([...ids, ...chosenStores.filter(id => !shown.includes(id))])}

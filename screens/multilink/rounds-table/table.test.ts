@@ -8,7 +8,7 @@ import type {
   MultiLinkTaskRow,
 } from '../../../contract/rounds/publishing.ts';
 import type { Question } from '../../kit/actions/index.ts';
-import { chosenStart } from './choice.ts';
+import { chosenStart, commonStores } from './choice.ts';
 import { createRoundsTable } from './table.ts';
 
 interface Sent extends MultiLinkStart {
@@ -160,6 +160,7 @@ test('only what the stores don’t have yet counts and is sent', async () => {
     assert.deepEqual([start.links, start.tasks], [links, tasks]);
     assert.match(start.obstacle, obstacle);
   }
+  assert.deepEqual(commonStores(table.state()), ['a', 'b']);
   await table.start('立即', ['a', 'c']);
   assert.deepEqual(starts(), []);
   await table.start('立即', ['a', 'b']);
