@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { ask } from '../../kit/actions/index.ts';
 import { MultiLinkRoundsView } from '../rounds-view/index.tsx';
 import { RoundsCard } from './rounds-card.tsx';
@@ -46,21 +46,30 @@ function TableOfDay(props: MultiLinkTaskTableProps) {
 }
 
 function TableOrRound(props: MultiLinkTaskTableProps) {
-  const { roundToPublish, onRoundShown } = props;
+  const { roundToPublish, onRoundShown, chosenStores, onStoresChange } = props;
   const table = useRoundsTable();
   const openRound = useTableState(state => state.openRound);
+  const toPublish = useCallback(
+    async (planId: string) => {
+      await table.leadToStart(planId);
+      const { stores = [] } = table.state().rounds?.[planId] ?? {};
+      // The seller has named them when the round was made.
+      if (chosenStores.length === 0) onStoresChange(stores.map(({ store_record_id }) => store_record_id));
+    },
+    [table, chosenStores, onStoresChange],
+  );
   useEffect(() => {
     if (!roundToPublish) return;
-    void table.leadToStart(roundToPublish);
+    void toPublish(roundToPublish);
     onRoundShown();
-  }, [table, roundToPublish, onRoundShown]);
+  }, [toPublish, roundToPublish, onRoundShown]);
   if (!openRound) return <RoundsCard {...props} />;
   return (
     <MultiLinkRoundsView
       key={openRound.planId}
       {...openRound}
       onClose={planId => table.change({ openRound: null, wanted: planId })}
-      toPublish={table.leadToStart}
+      toPublish={toPublish}
     />
   );
 }
