@@ -34,6 +34,9 @@ export const commanderCommands = {
 /** The stored name is older than the name in the code. Sellers' databases have it, so it stays. */
 const TASKS: Kind<CommanderTask> = { name: 'operation_plans' };
 
+/** Whether the example was shown. The seller may have deleted it. */
+const EXAMPLES: Kind<true> = { name: 'commander_example' };
+
 /** Steps that were sent to the desktop and have no answer yet. At most one for each task, stored by the task's id. */
 const SENT_STEPS: Kind<DesktopActionMessage> = { name: 'desktop_steps' };
 
@@ -59,8 +62,9 @@ const STATES: Record<CommanderTaskState, { accepts: TaskAction[]; message: strin
 export function prepareCommander(sidecar: Sidecar): void {
   const { records } = sidecar;
   records.change(() => {
-    if (records.readAll(TASKS).length === 0)
-      propose({ ...SAMPLE_TASK, id: records.nextId('p'), revision: 1 }, sidecar);
+    if (records.readAll(TASKS).length === 0 && !records.read(EXAMPLES, 'shown'))
+      proposeTask(SAMPLE_TASK, sidecar);
+    records.write(EXAMPLES, 'shown', true);
     for (const { task_id } of records.readAll(SENT_STEPS)) {
       const task = findTask(task_id, records);
       if (task.state === 'updating') continue;
@@ -76,6 +80,30 @@ export function prepareCommander(sidecar: Sidecar): void {
     },
     sidecar,
   );
+}
+
+/** What a new task says. */
+export type TaskProposal = Pick<
+  CommanderTask,
+  'title' | 'summary' | 'run_at' | 'context' | 'steps' | 'questions'
+>;
+
+export function proposeTask(proposal: TaskProposal, sidecar: Sidecar): CommanderTask {
+  return propose({ ...proposal, id: sidecar.records.nextId('p'), revision: 1 }, sidecar);
+}
+
+export function readTasks(records: Records): readonly CommanderTask[] {
+  return records.readAll(TASKS);
+}
+
+export function isTaskRunning({ state }: CommanderTask): boolean {
+  return state === 'running' || state === 'stopping' || state === 'updating';
+}
+
+/** The answer to a step that was sent finds nothing more. */
+export function removeTask(records: Records, id: string): void {
+  records.remove(SENT_STEPS, id);
+  records.remove(TASKS, id);
 }
 
 function confirmTask(shown: ShownCommanderTask, sidecar: Sidecar): CommanderTask {

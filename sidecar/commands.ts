@@ -1,5 +1,5 @@
 import type { AnswersOf } from '../contract/commands/index.ts';
-import { assistantRecordsCommands } from './assistant-records.ts';
+import { assistantCommands, prepareAssistant } from './assistant/index.ts';
 import { categoryCommands } from './categories.ts';
 import { commanderCommands, prepareCommander } from './commander.ts';
 import { halfCommits } from './drafts/commits.ts';
@@ -7,6 +7,7 @@ import { draftsCommands } from './drafts/index.ts';
 import { templateCommands } from './feishu-template.ts';
 import { imageReviewCommands } from './image-reviews.ts';
 import { loginCommands } from './logins.ts';
+import { marketingCommands, prepareMarketing } from './marketing/index.ts';
 import type { CommandsNotOpenYet } from './not-open-yet.ts';
 import { sourcingCommands } from './offers/index.ts';
 import { intakeCommands } from './photo-recognition.ts';
@@ -41,7 +42,8 @@ export const COMMANDS: Omit<AnswersOf<'sidecar', Sidecar>, CommandsNotOpenYet> =
   ...tasksCommands,
   ...roundsCommands,
   ...commanderCommands,
-  ...assistantRecordsCommands,
+  ...assistantCommands,
+  ...marketingCommands,
 };
 
 /** The first half of each command that can stop half-way. */
@@ -56,6 +58,8 @@ export const STARTUP_STEPS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
   prepareSchedules,
   prepareStarts,
   prepareCommander,
+  prepareAssistant,
+  prepareMarketing,
   prepareRounds,
   removeUnusedFiles,
 ];

@@ -1,17 +1,29 @@
-import type { RecordsReply, RecordsRequest } from '../assistant.ts';
-import { page } from './declare.ts';
+import type {
+  AssistantMessage,
+  AssistantSession,
+  AssistantStatus,
+  Instruction,
+  RecordsReply,
+  RecordsRequest,
+  SessionWork,
+  ShownJob,
+} from '../assistant.ts';
+import { type Nothing, page } from './declare.ts';
 
 /** The conversations with the assistant, and its work. */
 export const assistantCommands = {
-  'agent.status': page.toSidecar(),
-  'agent.sessions.list': page.toSidecar(),
-  'agent.sessions.create': page.toSidecar(),
-  'agent.sessions.select': page.toSidecar(),
-  'agent.history': page.toSidecar(),
-  'agent.chat': page.toSidecar(),
+  'agent.status': page.toSidecar<Nothing, AssistantStatus>(),
+  'agent.sessions.list': page.toSidecar<Nothing, readonly AssistantSession[]>(),
+  'agent.sessions.create': page.toSidecar<Nothing, AssistantSession>(),
+  'agent.sessions.select': page.toSidecar<{ session_id: string }, void>(),
+  'agent.history': page.toSidecar<{ session_id: string; limit: number }, AssistantMessage[]>(),
+  /** Answers when the assistant has. Its answer comes in pieces (`agent.delta`), and is part of the history then. */
+  'agent.chat': page.toSidecar<Instruction, void>(),
   'agent.records': page.toSidecar<RecordsRequest, RecordsReply>(),
-  'agent.work.list': page.toSidecar(),
-  'agent.work.execute': page.toSidecar(),
-  'agent.work.cancel': page.toSidecar(),
-  'agent.resume': page.toSidecar(),
+  'agent.work.list': page.toSidecar<{ session_id: string }, SessionWork>(),
+  /** Writes what the seller has seen, or goes on after an interruption. */
+  'agent.work.execute': page.toSidecar<ShownJob, void>(),
+  'agent.work.cancel': page.toSidecar<ShownJob, void>(),
+  /** Goes on with the session's last run after a check. */
+  'agent.resume': page.toSidecar<{ session_id: string }, void>(),
 };

@@ -1,12 +1,42 @@
-import { page } from './declare.ts';
+import type {
+  ListedMarketingPlan,
+  MarketingCapabilities,
+  MarketingCatalog,
+  MarketingCheck,
+  MarketingForm,
+  MarketingPlan,
+  MarketingTask,
+  MarketingTemplate,
+} from '../marketing.ts';
+import { type Nothing, page } from './declare.ts';
+
+export type MarketingAction =
+  | { action: 'capabilities' | 'template_list' | 'task_list' }
+  /** Makes a plan from a template. */
+  | { action: 'template_use'; id: string }
+  /** Makes a template from a plan. */
+  | { action: 'template_save'; id: string }
+  /** Hands a plan over. The same version a second time answers the task of the first. */
+  | { action: 'dispatch'; id: string; revision: number };
+
+/** What each action answers. */
+export interface MarketingAnswers {
+  capabilities: MarketingCapabilities;
+  template_list: readonly MarketingTemplate[];
+  task_list: readonly MarketingTask[];
+  template_use: MarketingPlan;
+  template_save: null;
+  dispatch: MarketingTask;
+}
 
 /** Marketing plans and their tasks. */
 export const marketingCommands = {
-  'marketing.manage': page.toSidecar(),
-  'marketing.list': page.toSidecar(),
-  'marketing.get': page.toSidecar(),
-  'marketing.create': page.toSidecar(),
-  'marketing.save': page.toSidecar(),
-  'marketing.check': page.toSidecar(),
-  'marketing.catalog': page.toSidecar(),
+  'marketing.manage': page.toSidecar<MarketingAction, MarketingAnswers[keyof MarketingAnswers]>(),
+  'marketing.list': page.toSidecar<Nothing, readonly ListedMarketingPlan[]>(),
+  'marketing.get': page.toSidecar<{ id: string }, MarketingPlan>(),
+  'marketing.create': page.toSidecar<Nothing, MarketingPlan>(),
+  /** Refuses when the plan has changed since that revision. */
+  'marketing.save': page.toSidecar<{ id: string; revision: number; form: MarketingForm }, MarketingPlan>(),
+  'marketing.check': page.toSidecar<{ id: string }, MarketingCheck>(),
+  'marketing.catalog': page.toSidecar<{ store_id: string }, MarketingCatalog>(),
 };

@@ -10,6 +10,8 @@ export interface Script {
   model_ms: number;
   /** A fixed time in place of the real clock. */
   now?: string;
+  /** How the marketplace takes marketing plans. Without it, nothing registers them. */
+  marketing_executor?: 'done' | 'failed' | 'unclear';
   rules: Rule[];
   emit: EmittedLine[];
 }

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { PlanOrder } from '../contract/plan-proposal.ts';
-import { withDraft } from './drafts/test-draft.ts';
-import { writeScript } from './test-process.ts';
+import type { PlanOrder } from '../../contract/plan-proposal.ts';
+import { withDraft } from '../drafts/test-draft.ts';
+import { writeScript } from '../test-process.ts';
 
 test('products are remembered, and the model stops only for the plan that the seller means', async t => {
   const { root, sidecar, id, draft } = await withDraft(t);
@@ -14,7 +14,6 @@ test('products are remembered, and the model stops only for the plan that the se
   await remember('清空之前的名称', 'earlier');
   const { items } = await sidecar.invoke('agent.records', { action: 'list' });
   assert.deepEqual(items, [{ id: 'job1', name: '玻璃保鲜盒' }]);
-  await assert.rejects(sidecar.invoke('agent.records', { action: 'clear' } as never), /尚未开放/);
 
   writeScript(root, { model_ms: 60_000 });
   const context = { name: '保鲜盒', facts: [], skus: [], attachments: [] };

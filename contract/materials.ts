@@ -1,0 +1,48 @@
+/** The images of a listing. */
+export interface ProductMaterials {
+  product_code: string;
+  name: string;
+  main_count: number;
+  detail_count: number;
+  sku_count: number;
+  qualification_count: number;
+  total: number;
+}
+
+export interface MaterialsList {
+  items: readonly ProductMaterials[];
+  /** Where finished photos lie. */
+  description: string;
+}
+
+export interface MaterialOptions {
+  /** In pixels. Photos fit into this size, and are never enlarged. */
+  width: number;
+  height: number;
+  /** Of the JPEGs, in percent. */
+  quality: number;
+  /** Empty for none. */
+  watermark: string;
+}
+
+/** From the least to the most that can be chosen, and what stands there at first. */
+export const MATERIAL_LIMITS = {
+  width: { least: 200, most: 4000, usual: 800 },
+  height: { least: 200, most: 4000, usual: 800 },
+  quality: { least: 40, most: 95, usual: 85 },
+} as const satisfies Record<string, { least: number; most: number; usual: number }>;
+
+export interface MaterialsImport {
+  product_codes: string[];
+  store_record_id: string;
+  options: MaterialOptions;
+}
+
+export interface ImportedMaterials {
+  /** Of products. */
+  count: number;
+  refused: { product_code: string; reason: string }[];
+}
+
+/** Below this path, each product has a folder with its finished photos. */
+export const FINISHED_PHOTOS = 'runtime/materials';

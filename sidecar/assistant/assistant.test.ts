@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { AssistantJob, SessionWork } from '../../contract/assistant.ts';
+import { startSidecar, testRoot, writeScript } from '../test-process.ts';
+
+type Sidecar = ReturnType<typeof startSidecar>;
+
+async function say(sidecar: Sidecar, content: string, session_id: string) {
+  await sidecar.invoke('agent.chat', { session_id, content, attachments: [] });
+  const history = await sidecar.invoke('agent.history', { session_id, limit: 200 });
+  return history.at(-1)?.content ?? '';
+}
+
+async function groups(sidecar: Sidecar) {
+  return (await sidecar.invoke('stores.list')).map(({ local_group }) => local_group);
+}
+
+async function until(sidecar: Sidecar, session_id: string, isReached: (work: SessionWork) => boolean) {
+  for (;;) {
+    const work = await sidecar.invoke('agent.work.list', { session_id });
+    if (isReached(work)) return work;
+    await pause(20);
+  }
+}
+
+const shown = ({ session_id, id, revision, digest }: AssistantJob) => ({ session_id, id, revision, digest });
+
+test('values are written only after a yes, and after a broken-off write only those that are missing', async t => {
+  const root = testRoot();
+  writeScript(root, { step_ms: 60 });
+  const first = startSidecar(t, root);
+  const { id } = await first.invoke('agent.sessions.create');
+  const before = await groups(first);
+  assert.match(await say(first, '写入 元旦活动', id), /还没有写入/);
+  const { jobs } = await first.invoke('agent.work.list', { session_id: id });
+  assert.deepEqual(await groups(first), before);
+  assert.deepEqual(jobs[0]?.operations[0]?.before, { 分组: '家居' });
+
+  // The seller changes a store before they agree: they have to see the new value first.
+  await first.invoke('stores.group.set', { record_id: 'recstore01', group_name: '清仓' });
+  await assert.rejects(first.invoke('agent.work.execute', shown(jobs[0] as AssistantJob)));
+  const { jobs: renewed } = await first.invoke('agent.work.list', { session_id: id });
+  assert.deepEqual(renewed[0]?.operations[0]?.before, { 分组: '清仓' });
+  await first.invoke('agent.work.execute', shown(renewed[0] as AssistantJob));
+  const written = ({ jobs }: SessionWork) =>
+    jobs[0]?.operations.filter(({ state }) => state === '已完成').length;
+  await until(first, id, work => written(work) === 2);
+  await first.end();
+
+  const second = startSidecar(t, root);
+  const { jobs: broken, run } = await second.invoke('agent.work.list', { session_id: id });
+  assert.deepEqual([broken[0]?.status, run?.status], ['待核验', '待核验']);
+  assert.match(run?.error ?? '', /第 [34] 家店铺的结果未知/);
+  // Meanwhile, the seller has decided otherwise for one store.
+  await second.invoke('stores.group.set', { record_id: 'recstore06', group_name: '户外' });
+  await second.invoke('agent.resume', { session_id: id });
+  await assert.rejects(second.invoke('agent.resume', { session_id: id }));
+  const done = await until(second, id, ({ run }) => run?.status === '已完成');
+  assert.deepEqual(done.jobs[0]?.operations.at(-1)?.state, '已跳过');
+  assert.deepEqual(await groups(second), [...Array(5).fill('元旦活动'), '户外']);
+});
+
+test('records under work are deleted only after a yes, and what was cleared does not come back', async t => {
+  const root = testRoot();
+  writeScript(root, { step_ms: 50, model_ms: 5000 });
+  const sidecar = startSidecar(t, root);
+  const { id } = await sidecar.invoke('agent.sessions.create');
+  const photo = { name: '主图.PNG', data: Buffer.from('png').toString('base64') };
+  const chat = assert.rejects(
+    sidecar.invoke('agent.chat', { session_id: id, content: '你好', attachments: [photo] }),
+    { message: '已停止' },
+  );
+  await pause(100);
+  const [message] = await sidecar.invoke('agent.history', { session_id: id, limit: 200 });
+  assert.deepEqual(message?.attachments[0]?.kind, 'image');
+  assert.ok(existsSync(join(root, message?.attachments[0]?.src ?? '')));
+  const session = { action: 'delete', kind: 'session', id } as const;
+  const refused = await sidecar.invoke('agent.records', session);
+  assert.deepEqual(refused, { running: true, message: '正在回答你的指令' });
+
+  const clear = { action: 'clear', confirmed: true, stop: true } as const;
+  const replies = [];
+  do replies.push(await sidecar.invoke('agent.records', clear));
+  while (replies.at(-1)?.pending && (await pause(30, true)));
+  assert.deepEqual([replies[0], replies.at(-1)], [{ pending: true }, { done: true }]);
+  await chat;
+  assert.deepEqual(await sidecar.invoke('agent.sessions.list'), []);
+  assert.deepEqual(await sidecar.invoke('commander.list'), []);
+  assert.deepEqual(readdirSync(join(root, 'runtime/assistant')), []);
+  await sidecar.end();
+  // The example of a task was deleted as well.
+  assert.deepEqual(await startSidecar(t, root).invoke('commander.list'), []);
+});
+
+test('every sentence of the help leads to what it says', async t => {
+  const sidecar = startSidecar(t, testRoot());
+  const { id } = await sidecar.invoke('agent.sessions.create');
+  const help = await say(sidecar, '你能做什么？请举几个例子。', id);
+  assert.deepEqual(help.match(/(?<=“)[^“”]+(?=”：)/g), ['写入 家居', '计划', '只改当前商品的标题']);
+  assert.match(await say(sidecar, '“写入 家居”', id), /已列出 3 家店铺/);
+  assert.match(await say(sidecar, '计划。', id), /已列出任务/);
+  assert.equal((await sidecar.invoke('commander.list')).length, 2);
+  assert.match(await say(sidecar, '把标题改短一点', id), /请写明是哪个商品.*本款/);
+});

@@ -1,0 +1,125 @@
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Instruction, MessageAttachment } from '../../contract/assistant.ts';
+import { checkAttachmentLimits, extensionOf } from '../../contract/assistant-attachments.ts';
+import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
+import { asList, isRecord, requiredText, text } from '../../contract/payload.ts';
+import { MODEL_BUSY } from '../../contract/phrases.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { replaceFile } from '../../platform/files.ts';
+import type { Kind } from '../database.ts';
+import { refuse } from '../refusal.ts';
+import type { Answers, Sidecar } from '../sidecar.ts';
+import { answerTo } from './answers.ts';
+import { addMessage, attachmentPath, findSession } from './sessions.ts';
+import { writingJob } from './work.ts';
+
+export const chatCommands = {
+  'agent.chat': takeInstruction,
+} satisfies Answers;
+
+interface SentFile {
+  name: string;
+  size: number;
+  data: string;
+}
+
+/** The sessions with an instruction that has no answer yet, by their ids. */
+const UNANSWERED: Kind<string> = { name: 'assistant_unanswered' };
+
+const INTERRUPTED = '软件中途关闭了，这条指令没有处理完。请再发送一次。';
+/** How much of an answer comes at once. */
+const PIECE = 8;
+
+let answering: { session_id: string; stop: AbortController } | null = null;
+
+/** Says so where the last process has ended before its answer. */
+export function prepareChat(sidecar: Sidecar): void {
+  const { records } = sidecar;
+  records.change(() => {
+    for (const session_id of records.readAll(UNANSWERED)) storeAnswer(session_id, INTERRUPTED, sidecar);
+  });
+}
+
+/** The session whose instruction is being answered. Empty without one. */
+export function answeringSession(): string {
+  return answering?.session_id ?? '';
+}
+
+/** Ends an answer that nobody will read. */
+export function stopAnswer(): void {
+  answering?.stop.abort();
+}
+
+async function takeInstruction(instruction: Instruction, sidecar: Sidecar): Promise<void> {
+  const { records } = sidecar;
+  const session_id = findSession(records, requiredText(instruction, 'session_id')).id;
+  const content = text(instruction, 'content').trim();
+  const files = sentFiles(instruction);
+  if (answering || writingJob(records)) throw refuse(MODEL_BUSY, 'busy');
+  if (!content && files.length === 0) throw refuse('请先写下要做的事', 'empty');
+  const id = records.nextId('m');
+  const stop = new AbortController();
+  answering = { session_id, stop };
+  try {
+    const attachments = await storeFiles(id, files, sidecar);
+    records.change(() => {
+      addMessage(records, { id, session_id, role: 'user', content, attachments });
+      records.write(UNANSWERED, session_id, session_id);
+    });
+    const answer = answerTo(content, session_id, sidecar);
+    await speak(answer.text, session_id, stop.signal, sidecar);
+    records.change(() => {
+      answer.act?.();
+      storeAnswer(session_id, answer.text, sidecar);
+    });
+  } catch (error) {
+    if (!stop.signal.aborted) throw error;
+    records.remove(UNANSWERED, session_id);
+    throw refuse('已停止', 'stopped');
+  } finally {
+    answering = null;
+  }
+}
+
+function sentFiles({ attachments }: Instruction): SentFile[] {
+  const files = asList(attachments).filter(isRecord).map(sentFile);
+  try {
+    checkAttachmentLimits([], files);
+  } catch (error) {
+    throw refuse(messageOf(error), 'invalid_attachment');
+  }
+  return files;
+}
+
+function sentFile(file: object): SentFile {
+  const data = text(file, 'data');
+  return { name: requiredText(file, 'name'), size: Buffer.byteLength(data, 'base64'), data };
+}
+
+/** The files get names of their own: those of the seller may mean another place on the disk. */
+function storeFiles(messageId: string, files: SentFile[], { root }: Sidecar): Promise<MessageAttachment[]> {
+  return Promise.all(
+    files.map(async ({ name, data }, index): Promise<MessageAttachment> => {
+      const extension = extensionOf(name);
+      const path = attachmentPath(messageId, `${index + 1}.${extension}`);
+      await replaceFile(join(root, path), Buffer.from(data, 'base64'));
+      return { name, kind: IMAGE_EXTENSIONS.includes(extension) ? 'image' : 'text', src: path };
+    }),
+  );
+}
+
+async function speak(answer: string, session_id: string, signal: AbortSignal, sidecar: Sidecar) {
+  const pieces = answer.match(new RegExp(`.{1,${PIECE}}`, 'gsu')) ?? [];
+  const pauseMs = sidecar.script().model_ms / pieces.length;
+  for (const text of pieces) {
+    if (pauseMs > 0) await pause(pauseMs, undefined, { signal });
+    sidecar.emit({ type: 'agent.delta', session_id, text });
+  }
+}
+
+function storeAnswer(session_id: string, content: string, { records }: Sidecar): void {
+  const id = records.nextId('m');
+  addMessage(records, { id, session_id, role: 'assistant', content, attachments: [] });
+  records.remove(UNANSWERED, session_id);
+}

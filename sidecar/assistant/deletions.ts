@@ -1,0 +1,105 @@
+import type { RecordDeletion, RecordKind, RecordsClearing, RecordsReply } from '../../contract/assistant.ts';
+import { count, requiredText } from '../../contract/payload.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
+import { isTaskRunning, readTasks, removeTask } from '../commander.ts';
+import { refuse, unknownCommand } from '../refusal.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { answeringSession, stopAnswer } from './chat.ts';
+import { forgetProduct, forgetProducts } from './remembered.ts';
+import { readMessages, readSessions, removeAttachment, removeMessage, removeSession } from './sessions.ts';
+import { readJobs, removeJob, removeRun, runId, stopWriting, writingJob } from './work.ts';
+
+type Request = RecordDeletion | RecordsClearing;
+
+/** Work on what is to be deleted. */
+interface Work {
+  /** What the assistant does, in words. */
+  message: string;
+  /** Undefined when it can't be stopped. */
+  stop?(): void;
+}
+
+type Removal = (id: string, sidecar: Sidecar, request: RecordDeletion) => void;
+
+const REMOVALS: Record<RecordKind, Removal> = {
+  plan: (id, { records }) => removeTask(records, id),
+  product: (id, { records }) => forgetProduct(records, id),
+  current_product: (id, { records }) => forgetProduct(records, id),
+  session: removeWholeSession,
+  message: removeMessage,
+  attachment: (id, sidecar, request) => removeAttachment(id, count(request, 'index', 0), sidecar),
+  job: (id, { records }) => removeJob(records, id),
+  run: (id, { records }) => removeRun(records, id),
+};
+
+/** Stopped work takes a moment to end. Then its records go. */
+const STEPS_TO_END = 2;
+
+/** Deletions that wait for the end of stopped work. */
+const pending = new Set<string>();
+
+export function isDeleting(): boolean {
+  return pending.size > 0;
+}
+
+/** Deletes records, or says what still works on them. The same request again asks how far it is. */
+export function deleteRecords({ stop, ...request }: Request, sidecar: Sidecar): RecordsReply {
+  if (request.action === 'clear' && !request.confirmed) throw refuse('请先确认清空', 'not_confirmed');
+  const key = canonicalDigest(request);
+  if (pending.has(key)) return { pending: true };
+  const work = workOn(request, sidecar);
+  if (!work) {
+    remove(request, sidecar);
+    return { done: true };
+  }
+  if (!work.stop) return { not_done: true, message: work.message };
+  if (!stop) return { running: true, message: work.message };
+  work.stop();
+  pending.add(key);
+  setTimeout(() => {
+    pending.delete(key);
+    try {
+      sidecar.records.change(() => remove(request, sidecar));
+    } catch (error) {
+      // The next question tries again.
+      console.error(error);
+    }
+  }, STEPS_TO_END * sidecar.script().step_ms);
+  return { pending: true };
+}
+
+function workOn(request: Request, sidecar: Sidecar): Work | undefined {
+  const { records } = sidecar;
+  const isMeant = (kind: RecordDeletion['kind'], id: string) =>
+    request.action === 'clear' || (request.kind === kind && request.id === id);
+  const task = readTasks(records).find(task => isTaskRunning(task) && isMeant('plan', task.id));
+  const updates = task?.state === 'updating';
+  if (task) return { message: `正在执行“${task.title}”`, ...(!updates && { stop() {} }) };
+  const job = writingJob(records);
+  if (job && (isMeant('job', job.id) || isMeant('run', runId(job)) || isMeant('session', job.session_id)))
+    return { message: `正在${job.label}`, stop: () => stopWriting(job, sidecar) };
+  const session = answeringSession();
+  return session && isMeant('session', session)
+    ? { message: '正在回答你的指令', stop: stopAnswer }
+    : undefined;
+}
+
+function remove(request: Request, sidecar: Sidecar): void {
+  const { records } = sidecar;
+  if (request.action === 'delete') {
+    const removal = REMOVALS[request.kind];
+    if (!removal) throw unknownCommand('agent.records');
+    return void removal(requiredText(request, 'id'), sidecar, request);
+  }
+  for (const { id } of readTasks(records)) removeTask(records, id);
+  for (const { id } of readSessions(records)) removeWholeSession(id, sidecar);
+  forgetProducts(records);
+}
+
+function removeWholeSession(id: string, sidecar: Sidecar): void {
+  const { records } = sidecar;
+  for (const message of readMessages(records, id)) removeMessage(message.id, sidecar);
+  for (const job of readJobs(records)) if (job.session_id === id) removeJob(records, job.id);
+  removeRun(records, runId({ session_id: id }));
+  removeSession(records, id);
+}

@@ -1,0 +1,64 @@
+import type { JobOperation } from '../../contract/assistant.ts';
+import { storeLabel } from '../../contract/stores.ts';
+import type { Records } from '../database.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { readStore, readStores, type Store, saveStore } from '../stores.ts';
+import type { Answer } from './answers.ts';
+import { proposeJob, type StoredOperation } from './work.ts';
+
+const NO_GROUP = '未分组';
+
+/** Proposes to put all stores into one group. */
+export function proposeGroup(group: string, session_id: string, sidecar: Sidecar): Answer {
+  const stores = readStores(sidecar.records);
+  if (stores.length === 0) return { text: '还没有店铺。请先在“店铺管理”里同步店铺。' };
+  const others = stores.filter(store => groupOf(store) !== group);
+  if (others.length === 0) return { text: `${stores.length} 家店铺的分组已经是“${group}”，不用写入。` };
+  return {
+    text: `已列出 ${others.length} 家店铺的新分组，还没有写入。\n请先核对内容，确认后才会写入。`,
+    act: () =>
+      void proposeJob(
+        {
+          session_id,
+          title: `把 ${others.length} 家店铺的分组改为“${group}”`,
+          label: '修改店铺分组',
+          summary: `共 ${others.length} 家店铺`,
+          summary_detail: '只改分组，不影响商品和上架任务',
+          operations: others.map(store => changeOf(store, group)),
+        },
+        sidecar,
+      ),
+  };
+}
+
+function changeOf(store: Store, group: string): StoredOperation {
+  return {
+    store_record_id: store.record_id,
+    action: '修改店铺分组',
+    payload: { table: `店铺 · ${storeLabel(store)}`, fields: { 分组: group } },
+    before: { 分组: groupOf(store) },
+    reason: `按你的指令“写入 ${group}”`,
+    dimension_notices: [],
+    state: '待写入',
+    error: '',
+    result: '',
+  };
+}
+
+/** What the store has now in place of what an operation would write; undefined when the store is gone. */
+export function presentValue(
+  { store_record_id }: StoredOperation,
+  records: Records,
+): JobOperation['before'] | undefined {
+  const store = readStore(records, store_record_id);
+  return store && { 分组: groupOf(store) };
+}
+
+export function writeValue({ store_record_id, payload }: StoredOperation, records: Records): void {
+  const store = readStore(records, store_record_id);
+  if (store) saveStore(records, { ...store, local_group: String(payload.fields?.分组) });
+}
+
+function groupOf({ local_group }: Store): string {
+  return local_group || NO_GROUP;
+}

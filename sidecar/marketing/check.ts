@@ -1,0 +1,123 @@
+import {
+  type DiscountTarget,
+  discountedCents,
+  discountTargets,
+  endsWithStock,
+  hasDailyHours,
+  hasExtras,
+  hasStocks,
+  hasTimes,
+  isCoupon,
+  isDiscount,
+  isPerSku,
+  LOCAL_CHECK,
+  LONGEST_NAMES,
+  type MarketingCheck,
+  type MarketingForm,
+  type MarketingItem,
+  priceOf,
+  tierCount,
+  timeCount,
+} from '../../contract/marketing.ts';
+import { LOW_PRICE, yuan, yuanText } from '../../contract/money.ts';
+import { isValidPublishDate } from '../../contract/readiness/index.ts';
+import { shortStoreName } from '../../contract/stores.ts';
+import { now } from '../clock.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { readStore } from '../stores.ts';
+
+/** Checks the values that are known here. What the marketplace says of them, nobody asks. */
+export function checkForm(form: MarketingForm, sidecar: Sidecar): MarketingCheck {
+  const products = form.items.map(item => ({ item, name: nameOf(item, sidecar) }));
+  const errors = [
+    ...generalErrors(form),
+    ...timeErrors(form, now(sidecar)),
+    ...products.flatMap(({ item, name }) => itemErrors(form, item).map(error => `${name}：${error}`)),
+  ];
+  const warnings = products.flatMap(({ item, name }) =>
+    lowPrices(form, item).map(warning => `${name}：${warning}`),
+  );
+  const valid = errors.length === 0;
+  const message = `${LOCAL_CHECK}，没有提交平台。`;
+  return { valid, errors, warnings, complete: valid, message, reason: message };
+}
+
+function nameOf(item: MarketingItem, { records }: Sidecar): string {
+  const store = readStore(records, item.store_id);
+  return [store ? shortStoreName(store) : item.store_name, item.name].filter(Boolean).join(' · ');
+}
+
+function generalErrors(form: MarketingForm): string[] {
+  const longest = LONGEST_NAMES[form.kind];
+  return [
+    !form.name.trim() && '请填写活动名称',
+    form.name.length > longest && `活动名称最多 ${longest} 个字`,
+    form.items.length === 0 && '请选择参加活动的商品',
+    form.kind === 'repurchase' && !form.per_person && '请填写每人限领张数',
+    hasExtras(form) &&
+      !endsWithStock(form) &&
+      ((form.extra_full && !form.extra_full_amount) ||
+        (form.extra_surprise && !form.extra_surprise_amount)) &&
+      '请填写附加优惠的金额',
+  ].filter(error => error !== false);
+}
+
+function timeErrors(form: MarketingForm, now: Date): string[] {
+  if (hasDailyHours(form)) {
+    if (!form.daily_start || !form.daily_end) return ['请填写每天的时段'];
+    return form.daily_end > form.daily_start ? [] : ['每天的结束时间要晚于开始时间'];
+  }
+  if (!hasTimes(form)) return [];
+  const times = form.times.slice(0, timeCount(form));
+  if (times.length < timeCount(form) || !times.every(isTime)) return ['请填写活动时间'];
+  const isInOrder = times.every((time, index) => index === 0 || time > (times[index - 1] as string));
+  return [
+    hasPassed(times[0] as string, now) && '开始时间已经过去',
+    !isInOrder && '结束时间要晚于开始时间',
+  ].filter(error => error !== false);
+}
+
+function isTime(time: string): boolean {
+  return isValidPublishDate(time.slice(0, 10)) && !Number.isNaN(Date.parse(time));
+}
+
+/** An activity that begins with a day can still begin today. */
+function hasPassed(time: string, now: Date): boolean {
+  const isDay = time.length === 10;
+  return new Date(isDay ? `${time}T23:59:59` : time.replace(' ', 'T')) < now;
+}
+
+function itemErrors(form: MarketingForm, item: MarketingItem): string[] {
+  const tiers = tierCount(form);
+  const perSku = isPerSku(form, item);
+  const isMissing = (values: (number | null)[]) => values.length < tiers || values.some(value => !value);
+  return [
+    hasStocks(form, item) && isMissing(item.stocks) && '请填写库存',
+    isCoupon(form) && !item.issue_count && '请填写发行张数',
+    perSku && item.skus.length === 0 && '请选择规格',
+    ...discountTargets(form, item).map(target => {
+      const error = discountError(target, tiers);
+      return error && perSku ? `${target.name}，${error}` : error;
+    }),
+  ].filter(error => error !== false);
+}
+
+function discountError(target: DiscountTarget, tiers: number): string | false {
+  const { mode, values } = target;
+  const price = priceOf(target);
+  const filled = values.slice(0, tiers).filter(value => value !== null);
+  if (filled.length < tiers) return '请填写优惠';
+  if (price === null) return '没有读到售价，请重新选择这个商品';
+  return !filled.every(value => isDiscount(price, value, mode)) && '优惠要低于售价';
+}
+
+/** A price that is very low may be a typing error. */
+function lowPrices(form: MarketingForm, item: MarketingItem): string[] {
+  const lowest = discountTargets(form, item).flatMap(target => {
+    const price = priceOf(target);
+    if (price === null || price < LOW_PRICE) return [];
+    return target.values.map(value => (value === null ? null : discountedCents(price, value, target.mode)));
+  });
+  const low = lowest.filter(cents => cents !== null).filter(cents => cents > 0 && yuan(cents) < LOW_PRICE);
+  return low.length > 0 ? [`优惠后只有 ${yuanText(yuan(Math.min(...low)))}`] : [];
+}

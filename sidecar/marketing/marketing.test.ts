@@ -1,0 +1,138 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type {
+  MarketingForm,
+  MarketingItem,
+  MarketingPlan,
+  MarketingTask,
+  MarketingTemplate,
+} from '../../contract/marketing.ts';
+import { startSidecar, testRoot, writeScript } from '../test-process.ts';
+
+type Sidecar = ReturnType<typeof startSidecar>;
+
+const NOW = '2027-01-02T00:00:00Z';
+
+/** A plan for the example products of two stores, each 5 yuan cheaper. */
+async function discount(sidecar: Sidecar, change: Partial<MarketingForm> = {}): Promise<MarketingPlan> {
+  const items: MarketingItem[] = [];
+  for (const store_id of ['recstore01', 'recstore02']) {
+    const { items: products } = await sidecar.invoke('marketing.catalog', { store_id });
+    for (const { skus, ...product } of products)
+      items.push({
+        ...{ ...product, store_id, store_name: store_id, dimension: 'product', stock_mode: 'shared' },
+        ...{ stocks: [null], mode: 'reduction', values: [5], issue_count: null, member_traffic: false },
+        skus: skus.map(sku => ({ ...sku, mode: 'reduction', values: [5] })),
+      });
+  }
+  const { id, revision, form } = await sidecar.invoke('marketing.create');
+  const times = ['2027-02-01 08:00', '2027-02-04 23:59'];
+  const changed = {
+    ...form,
+    kind: 'promotion',
+    name: '元旦限时购',
+    times,
+    items,
+    ...change,
+  } as MarketingForm;
+  return sidecar.invoke('marketing.save', { id, revision, form: changed });
+}
+
+const dispatch = (sidecar: Sidecar, { id, revision }: MarketingPlan) =>
+  sidecar.invoke('marketing.manage', { action: 'dispatch', id, revision }) as Promise<MarketingTask>;
+
+async function ended(sidecar: Sidecar): Promise<MarketingTask | undefined> {
+  for (;;) {
+    const [task] = (await sidecar.invoke('marketing.manage', { action: 'task_list' })) as MarketingTask[];
+    if (task?.status !== '执行中') return task;
+    await pause(20);
+  }
+}
+
+test('a plan is checked as its kind of activity needs it', async t => {
+  const root = testRoot();
+  writeScript(root, { now: NOW });
+  const sidecar = startSidecar(t, root);
+  const plan = await discount(sidecar);
+  const item = plan.form.items[0] as MarketingItem;
+  const cases: [change: Partial<MarketingForm>, errors: string[]][] = [
+    [{}, []],
+    [{ name: ' ', items: [] }, ['请填写活动名称', '请选择参加活动的商品']],
+    [{ times: ['2027-01-01 08:00', '2027-02-04 23:59'] }, ['开始时间已经过去']],
+    [{ times: ['2027-02-05 08:00', '2027-02-04 23:59'] }, ['结束时间要晚于开始时间']],
+    [{ times: ['2027-02-05 08:00', ''] }, ['请填写活动时间']],
+    // The times don't count while the hours of each day do.
+    [{ times: ['', ''], daily: true, daily_start: '08:00', daily_end: '20:00' }, []],
+    [{ items: [{ ...item, values: [29.9] }] }, [`ST01 · ${item.name}：优惠要低于售价`]],
+    [{ items: [{ ...item, mode: 'discount', values: [8.5] }] }, []],
+    [{ items: [{ ...item, mode: 'discount', values: [10] }] }, [`ST01 · ${item.name}：优惠要低于售价`]],
+    [{ promotion_type: 'stock', items: [item] }, [`ST01 · ${item.name}：请填写库存`]],
+    [
+      { kind: 'repurchase', name: '复购', times: ['2027-01-02', '2027-01-03'], items: [item] },
+      [`ST01 · ${item.name}：请填写发行张数`],
+    ],
+  ];
+  let { revision } = plan;
+  for (const [change, errors] of cases) {
+    const form = { ...plan.form, ...change };
+    ({ revision } = await sidecar.invoke('marketing.save', { id: plan.id, revision, form }));
+    const check = await sidecar.invoke('marketing.check', { id: plan.id });
+    assert.deepEqual([check.errors, check.valid], [errors, errors.length === 0]);
+  }
+  await assert.rejects(sidecar.invoke('marketing.save', { ...plan, revision: revision - 1 }));
+});
+
+test('a version of a plan is registered once, however it ends', async t => {
+  const root = testRoot();
+  writeScript(root, { now: NOW, step_ms: 20 });
+  const sidecar = startSidecar(t, root);
+  const plan = await discount(sidecar);
+  const waiting = await dispatch(sidecar, plan);
+  assert.deepEqual([waiting.status, waiting.execution_error], ['待执行', '未启用浏览器执行']);
+
+  // What was certainly not submitted starts anew, as the same task.
+  for (const marketing_executor of ['failed', 'unclear', 'done'] as const) {
+    writeScript(root, { now: NOW, step_ms: 20, marketing_executor });
+    assert.equal((await dispatch(sidecar, plan)).id, waiting.id);
+    const task = await ended(sidecar);
+    const expected = marketing_executor === 'failed' ? ['失败', false] : ['待核验', true];
+    assert.deepEqual([task?.status, task?.submit_intent], expected);
+  }
+
+  const next = await sidecar.invoke('marketing.save', { ...plan, form: { ...plan.form, name: '第二版' } });
+  await assert.rejects(dispatch(sidecar, plan));
+  await dispatch(sidecar, next);
+  assert.deepEqual((await ended(sidecar))?.submitted, true);
+});
+
+test('what was about to be submitted when the program ended is never sent again', async t => {
+  const root = testRoot();
+  writeScript(root, { now: NOW, step_ms: 300, marketing_executor: 'done' });
+  const sidecar = startSidecar(t, root);
+  const plan = await discount(sidecar);
+  await dispatch(sidecar, plan);
+  await pause(400);
+  await sidecar.end();
+  const next = startSidecar(t, root);
+  const task = await dispatch(next, plan);
+  assert.deepEqual([task.status, task.submit_intent, task.submitted], ['待核验', true, false]);
+});
+
+test('a template keeps what holds for other products, too', async t => {
+  const root = testRoot();
+  writeScript(root, { now: NOW });
+  const sidecar = startSidecar(t, root);
+  const plan = await discount(sidecar);
+  await sidecar.invoke('marketing.manage', { action: 'template_save', id: plan.id });
+  const [template] = (await sidecar.invoke('marketing.manage', { action: 'template_list' })) as {
+    id: string;
+  }[];
+  const made = (await sidecar.invoke('marketing.manage', {
+    action: 'template_use',
+    id: template?.id ?? '',
+  })) as MarketingPlan;
+  const { name, items, times, template_discount } = made.form;
+  assert.deepEqual([name, items, times], ['元旦限时购', [], ['', '']]);
+  assert.deepEqual(template_discount, { mode: 'reduction', values: [5] });
+});

@@ -1,0 +1,127 @@
+import { isDeepStrictEqual } from 'node:util';
+import {
+  type Discount,
+  discountTargets,
+  type ListedMarketingPlan,
+  MARKETING_KINDS,
+  type MarketingForm,
+  type MarketingPlan,
+  type MarketingTemplate,
+  timeCount,
+} from '../../contract/marketing.ts';
+import { isRecord, PayloadError, requiredText } from '../../contract/payload.ts';
+import type { Kind, Records } from '../database.ts';
+import { notFound, revisionConflict } from '../refusal.ts';
+import type { Answers, Sidecar } from '../sidecar.ts';
+
+export const plansCommands = {
+  'marketing.list': (_, { records }) => records.readAll(PLANS).toReversed(),
+  'marketing.get': (request, { records }) => findPlan(records, requiredText(request, 'id')),
+  'marketing.create': (_, { records }) => addPlan(records, EMPTY_FORM),
+  'marketing.save': savePlan,
+} satisfies Answers;
+
+interface StoredTemplate extends MarketingTemplate {
+  form: MarketingForm;
+}
+
+const PLANS: Kind<MarketingPlan, ListedMarketingPlan> = {
+  name: 'marketing_plans',
+  listed: ({ id, form: { kind, name } }) => ({ id, kind, name }),
+};
+const TEMPLATES: Kind<StoredTemplate, MarketingTemplate> = {
+  name: 'marketing_templates',
+  listed: ({ id, name }) => ({ id, name }),
+};
+
+const EMPTY_FORM: MarketingForm = {
+  kind: 'full',
+  name: '',
+  promotion_type: 'time',
+  customer_type: 'all',
+  note: '',
+  tiers: 1,
+  daily: false,
+  daily_start: '',
+  daily_end: '',
+  times: ['', ''],
+  renew: false,
+  per_person: 1,
+  extra_full: false,
+  extra_full_amount: null,
+  extra_surprise: false,
+  extra_surprise_amount: null,
+  template_id: '',
+  template_discount: null,
+  items: [],
+};
+
+export function findPlan(records: Records, id: string): MarketingPlan {
+  const plan = records.read(PLANS, id);
+  if (!plan) throw notFound();
+  return plan;
+}
+
+function addPlan(records: Records, form: MarketingForm): MarketingPlan {
+  const plan = { id: records.nextId('mp'), revision: 1, form };
+  records.write(PLANS, plan.id, plan);
+  return plan;
+}
+
+function savePlan(
+  { id, revision, form }: { id: string; revision: number; form: MarketingForm },
+  { records }: Sidecar,
+): MarketingPlan {
+  const plan = findPlan(records, id);
+  if (!isForm(form)) throw new PayloadError('方案内容有误，请重新打开方案（form）');
+  if (revision !== plan.revision) throw revisionConflict();
+  if (isDeepStrictEqual(form, plan.form)) return plan;
+  const saved = { id, revision: revision + 1, form };
+  records.write(PLANS, id, saved);
+  return saved;
+}
+
+function isForm(form: unknown): boolean {
+  return (
+    isRecord(form) &&
+    MARKETING_KINDS.some(kind => kind === form.kind) &&
+    typeof form.name === 'string' &&
+    Array.isArray(form.times) &&
+    Array.isArray(form.items) &&
+    form.items.every(item => isRecord(item) && Array.isArray(item.skus) && Array.isArray(item.values))
+  );
+}
+
+export function readTemplates(records: Records): readonly MarketingTemplate[] {
+  return records.readAll(TEMPLATES).toReversed();
+}
+
+/** Keeps what holds for other products and other days, too. */
+export function saveTemplate(planId: string, records: Records): null {
+  const { form } = findPlan(records, planId);
+  const id = records.nextId('mt');
+  const template_discount = form.items.length > 0 ? sharedDiscount(form) : form.template_discount;
+  const kept = { ...form, template_id: id, template_discount, times: emptyTimes(form), items: [] };
+  records.write(TEMPLATES, id, { id, name: form.name || '未命名模板', form: kept });
+  return null;
+}
+
+export function planFromTemplate(id: string, records: Records): MarketingPlan {
+  const template = records.read(TEMPLATES, id);
+  if (!template) throw notFound();
+  return addPlan(records, template.form);
+}
+
+function emptyTimes(form: MarketingForm): string[] {
+  return Array<string>(timeCount(form)).fill('');
+}
+
+/** Null when the products have different ones, or when one isn't filled in. */
+function sharedDiscount(form: MarketingForm): Discount | null {
+  const discounts = form.items
+    .flatMap(item => discountTargets(form, item))
+    .map(({ mode, values }): Discount => ({ mode, values }));
+  const [first] = discounts;
+  const isShared = discounts.every(discount => isDeepStrictEqual(discount, first));
+  return first && isShared && first.values.every(value => value !== null) ? first : null;
+}

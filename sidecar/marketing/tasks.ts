@@ -1,0 +1,143 @@
+import type {
+  MarketingItem,
+  MarketingPlan,
+  MarketingTask,
+  MarketingTaskStatus,
+} from '../../contract/marketing.ts';
+import { requiredText } from '../../contract/payload.ts';
+import { timestamp } from '../clock.ts';
+import { changeInBackground, type Kind, type Records } from '../database.ts';
+import type { Script } from '../protocol/script.ts';
+import { refuse, revisionConflict } from '../refusal.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { checkForm } from './check.ts';
+import { findPlan } from './plans.ts';
+
+type MarketingExecutor = NonNullable<Script['marketing_executor']>;
+type Ending = Pick<MarketingTask, 'status' | 'submitted' | 'execution_error'>;
+
+const TASKS: Kind<MarketingTask> = { name: 'marketing_tasks' };
+
+const NOT_ENABLED = '未启用浏览器执行';
+const REGISTERED = '已报名';
+const NO_ANSWER = '提交后店铺没有答复';
+const CLOSED = '软件中途关闭了，没有提交平台';
+
+const ENDINGS: Record<MarketingExecutor, Ending> = {
+  done: { status: '已完成', submitted: true, execution_error: '' },
+  failed: { status: '失败', submitted: false, execution_error: '平台没有打开活动报名页，没有提交' },
+  unclear: { status: '待核验', submitted: false, execution_error: NO_ANSWER },
+};
+
+export function executor({ script }: Sidecar): MarketingExecutor | undefined {
+  return script().marketing_executor;
+}
+
+export function readMarketingTasks(records: Records): readonly MarketingTask[] {
+  return records.readAll(TASKS).toReversed();
+}
+
+/** What was about to be submitted when the last process ended may be registered. It is never sent again. */
+export function prepareMarketing({ records }: Sidecar): void {
+  records.change(() => {
+    for (const task of readMarketingTasks(records)) {
+      if (task.status !== '执行中') continue;
+      const failed = { status: '失败', submitted: false, execution_error: CLOSED } as const;
+      end(task, task.submit_intent ? ENDINGS.unclear : failed, records);
+    }
+  });
+}
+
+/** A version of a plan has one task, however often it is handed over. */
+export function dispatchPlan(request: { id: string; revision: number }, sidecar: Sidecar): MarketingTask {
+  const { records } = sidecar;
+  const plan = findPlan(records, requiredText(request, 'id'));
+  if (request.revision !== plan.revision) throw revisionConflict();
+  const known = readMarketingTasks(records).find(
+    task => task.plan_id === plan.id && task.revision === plan.revision,
+  );
+  if (known && !canStart(known, sidecar)) return known;
+  const check = checkForm(plan.form, sidecar);
+  if (!check.valid) throw refuse(check.errors.join('；'), 'invalid_plan');
+  const task: MarketingTask = {
+    id: known?.id ?? records.nextId('MT-'),
+    plan_id: plan.id,
+    plan_name: plan.form.name,
+    source: '本机方案',
+    revision: plan.revision,
+    check,
+    ...resultsOf(plan, '待执行', ''),
+    status: '待执行',
+    execution_id: '',
+    execution_ref: '',
+    execution_error: NOT_ENABLED,
+    submitted: false,
+    submit_intent: false,
+    observation: null,
+  };
+  return executor(sidecar) ? start(task, sidecar) : save(records, task);
+}
+
+/** Only what was certainly not submitted. */
+function canStart({ status, submit_intent }: MarketingTask, sidecar: Sidecar): boolean {
+  if (submit_intent) return false;
+  return status === '失败' || (status === '待执行' && executor(sidecar) !== undefined);
+}
+
+function start(task: MarketingTask, sidecar: Sidecar): MarketingTask {
+  const { records } = sidecar;
+  const execution_id = records.nextId('RUN-');
+  setTimeout(() => takeStep(task.id, sidecar), sidecar.script().step_ms);
+  const run = { execution_id, execution_ref: execution_id, execution_error: '' };
+  return save(records, { ...task, ...run, status: '执行中', stores: withStatus(task, '执行中') });
+}
+
+/** First it notes that it submits, and then it does. */
+function takeStep(id: string, sidecar: Sidecar): void {
+  const { records, script } = sidecar;
+  changeInBackground(records, () => {
+    const task = records.read(TASKS, id);
+    const ending = executor(sidecar) ?? 'failed';
+    if (task?.status !== '执行中') return;
+    if (task.submit_intent || ending === 'failed') {
+      const observation = { 执行编号: task.execution_id, 时间: timestamp(sidecar), 页面: '营销活动报名' };
+      end({ ...task, observation }, ENDINGS[ending], records);
+    } else save(records, { ...task, submit_intent: true });
+  });
+  if (records.read(TASKS, id)?.status === '执行中') setTimeout(() => takeStep(id, sidecar), script().step_ms);
+}
+
+function end(task: MarketingTask, ending: Ending, records: Records): void {
+  const { status, execution_error } = ending;
+  const told = { 已完成: REGISTERED, 待核验: '待核验' }[status as string] ?? '未报名';
+  save(records, {
+    ...task,
+    ...ending,
+    stores: withStatus(task, status, execution_error || '全部报名'),
+    product_results: task.product_results.map(result => ({
+      ...result,
+      status: told,
+      error: execution_error,
+    })),
+  });
+}
+
+function withStatus({ stores }: MarketingTask, status: MarketingTaskStatus, message = '') {
+  return stores.map(store => ({ ...store, status, message }));
+}
+
+function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus, message: string) {
+  const stores = Map.groupBy(form.items, ({ store_id }) => store_id);
+  return {
+    stores: [...stores].map(([store_id, items]) => ({
+      ...{ store_id, count: items.length, status, message },
+      store_name: (items[0] as MarketingItem).store_name,
+    })),
+    product_results: form.items.map(({ product_id }) => ({ product_id, status, error: '' })),
+  };
+}
+
+function save(records: Records, task: MarketingTask): MarketingTask {
+  records.write(TASKS, task.id, task);
+  return task;
+}
