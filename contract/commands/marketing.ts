@@ -11,7 +11,9 @@ import type {
 import { type Nothing, page } from './declare.ts';
 
 export type MarketingAction =
-  | { action: 'capabilities' | 'template_list' | 'task_list' }
+  | { action: 'capabilities' }
+  | { action: 'template_list' }
+  | { action: 'task_list' }
   /** Makes a plan from a template. */
   | { action: 'template_use'; id: string }
   /** Makes a template from a plan. */

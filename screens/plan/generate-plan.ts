@@ -38,7 +38,12 @@ export async function generatePlan(product: OpenProduct, wish = '') {
       // The texts of the first plan fill the draft.
       ...(isFirst && { product_plan_mode: true, image_content_version: 2 }),
     },
-    { place: PLAN_PLACE, work: '正在生成商品方案', saves: ['instruction'] },
+    {
+      place: PLAN_PLACE,
+      work: '正在生成商品方案',
+      // The wish can come from elsewhere. Then what the seller has typed for the plan stays.
+      saves: wish === (product.state().unsaved.instruction ?? '') ? ['instruction'] : [],
+    },
   );
   if (!isFirst) return planned;
   const { job: read, outcomes } = product.state();

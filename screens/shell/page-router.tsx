@@ -8,6 +8,9 @@ import type { Status } from './running-step.ts';
 import { UpcomingPage } from './upcoming-page.tsx';
 
 const BuilderPage = onDemand(async () => (await import('../builder/builder-page.tsx')).BuilderPage);
+const AssistantPage = onDemand(async () => (await import('../assistant/assistant-page.tsx')).AssistantPage);
+const MarketingPage = onDemand(async () => (await import('../marketing/marketing-page.tsx')).MarketingPage);
+const MaterialsPage = onDemand(async () => (await import('../materials/materials-page.tsx')).MaterialsPage);
 const HandoffPage = onDemand(async () => (await import('../handoff/handoff-page.tsx')).HandoffPage);
 const PublishTasksPage = onDemand(async () => (await import('../tasks/tasks-page.tsx')).PublishTasksPage);
 const RunRecordsPage = onDemand(async () => (await import('../runs/runs-page.tsx')).RunRecordsPage);
@@ -29,8 +32,6 @@ export interface ShellProps {
   listingPlan: PlanHandoff | null;
 }
 
-const ASSISTANT = upcoming('agent', '用一句话说出要做的事，助手会列出步骤，经你确认后逐步执行。');
-
 const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   home: ({ event }) => <HomePage event={event} />,
   // The shell shows this page itself, so that a login check continues while another page is open.
@@ -44,11 +45,11 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   builder: ({ listingPlan, ...shell }) =>
     listingPlan ? <HandoffPage handoff={listingPlan} {...shell} /> : <BuilderPage {...shell} />,
   tasks: ({ navigate }) => <PublishTasksPage navigate={navigate} />,
-  materials: upcoming('materials', '按商品整理主图、详情图与资质素材，并录入上架任务。'),
+  materials: ({ navigate }) => <MaterialsPage navigate={navigate} />,
   runs: ({ navigate }) => <RunRecordsPage navigate={navigate} />,
-  marketing: upcoming('marketing', '为多家店铺配置优惠与活动方案，检查通过后一次派发。'),
-  agent: ASSISTANT,
-  commander: ASSISTANT,
+  marketing: ({ leaveGuard }) => <MarketingPage leaveGuard={leaveGuard} />,
+  agent: assistant,
+  commander: assistant,
   'image-prompt': upcoming('image-prompt', '把商品资料整理成一份图片提示词，可以复制、修改或导出成文档。'),
   settings: () => <SettingsPage />,
   version: ({ appInfo }) => <VersionPage appInfo={appInfo} />,
@@ -57,6 +58,10 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
 /** The page that belongs to a key; for an unknown key, the settings. */
 export function PageRouter({ name, ...shell }: ShellProps & { name: PageKey }) {
   return (PAGES[name] ?? PAGES.settings)(shell);
+}
+
+function assistant({ navigate, leaveGuard }: ShellProps) {
+  return <AssistantPage navigate={navigate} leaveGuard={leaveGuard} />;
 }
 
 function planSection(section: PlanPage) {

@@ -125,9 +125,9 @@ test('a template keeps what holds for other products, too', async t => {
   const sidecar = startSidecar(t, root);
   const plan = await discount(sidecar);
   await sidecar.invoke('marketing.manage', { action: 'template_save', id: plan.id });
-  const [template] = (await sidecar.invoke('marketing.manage', { action: 'template_list' })) as {
-    id: string;
-  }[];
+  const [template] = (await sidecar.invoke('marketing.manage', {
+    action: 'template_list',
+  })) as MarketingTemplate[];
   const made = (await sidecar.invoke('marketing.manage', {
     action: 'template_use',
     id: template?.id ?? '',

@@ -1,0 +1,267 @@
+import type {
+  AssistantMessage,
+  AssistantSession,
+  AssistantStatus,
+  SessionWork,
+} from '../../contract/assistant.ts';
+import { checkAttachmentLimits } from '../../contract/assistant-attachments.ts';
+import { invokeInBackground } from '../kit/command.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { type Followed, followedState } from '../kit/followed-state.ts';
+import { keepEqual } from '../kit/keep-equal.ts';
+import { onlyNewest } from '../kit/only-newest.ts';
+import { startPolling } from '../kit/polling.ts';
+import { NO_LIMIT, READ_LIMIT } from '../kit/time-limit.ts';
+import { failureText } from '../kit/ui-report.ts';
+import { onWindowEvent } from '../kit/window-events.ts';
+import { isProductPlanInstruction, productInstructionScope } from '../plan/instruction-scope.ts';
+import { openProductPlanDialog } from '../plan/intake/open-dialog.ts';
+import { type AttachmentFile, readAttachmentFile } from '../plan/intake/read-file.ts';
+import type { Outcome } from '../plan/open-product/index.ts';
+import { instructProduct } from './instruct-product.ts';
+
+export interface AssistantState {
+  /** The session that is shown. Null until it was read. */
+  session: AssistantSession | null;
+  /** Newest first. */
+  sessions: readonly AssistantSession[];
+  messages: readonly AssistantMessage[];
+  /** What the assistant wants to write in this session, and what it writes now. */
+  work: SessionWork;
+  /** The assistant works, also on what somebody else has begun. Until it ends, it takes no instruction. */
+  working: boolean;
+  /** What has come so far of the answer to the seller's instruction. */
+  live: string;
+  /** Why the last read has failed; empty when it worked. */
+  readFailure: string;
+  /** What the seller has entered and not sent yet. */
+  text: string;
+  files: readonly AttachmentFile[];
+  /** How the last action has ended, where the seller should know. */
+  outcome: Outcome | null;
+}
+
+/** The conversation with the assistant. It goes on, and keeps what was entered, while another page is open. */
+export interface Assistant extends Followed<AssistantState> {
+  /** Reads again and again while the page is shown. Returns the function that ends this. */
+  follow(): () => void;
+  read(): Promise<void>;
+  write(text: string): void;
+  /** Adds all of these files, or none. */
+  addFiles(files: readonly File[]): Promise<void>;
+  removeFile(file: AttachmentFile): void;
+  /** Sends what the seller has entered to where it belongs: the chat, or the plan of a product. */
+  send(): Promise<void>;
+  openSession(id: string): Promise<void>;
+  newSession(): Promise<void>;
+  /** Shows how something has ended. Null removes it. */
+  tell(outcome: Outcome | null): void;
+}
+
+const POLL_MS = 1500;
+const MOST_MESSAGES = 200;
+const NO_WORK: SessionWork = { jobs: [], run: null };
+
+const OPENING: AssistantState = {
+  session: null,
+  sessions: [],
+  messages: [],
+  work: NO_WORK,
+  working: false,
+  live: '',
+  readFailure: '',
+  text: '',
+  files: [],
+  outcome: null,
+};
+
+const NOT_ARRIVED = '这条指令没有送到助手，请再发送一次。';
+
+/** An instruction of this page that has no answer yet. */
+interface OwnRequest {
+  /** How many reads have found that the assistant doesn't work on it. */
+  idleReads: number;
+  /** Ends the wait for an answer that was lost. */
+  giveUp(): void;
+}
+
+export function createAssistant(): Assistant {
+  const { state, subscribe, change } = followedState(OPENING);
+  const reads = onlyNewest();
+  /** The session that the next read asks for. */
+  let wanted = '';
+  let own: OwnRequest | null = null;
+  /** Counts what makes the result of an earlier action void. */
+  let epoch = 0;
+
+  async function read(): Promise<void> {
+    const isNewest = reads.begin();
+    const sent = own;
+    try {
+      const [status, sessions] = await Promise.all([
+        invokeInBackground('agent.status', {}, READ_LIMIT),
+        invokeInBackground('agent.sessions.list', {}, READ_LIMIT),
+      ]);
+      if (!isNewest()) return;
+      const listed = sessionOf(status, sessions, wanted);
+      // While records are being deleted, the list can be empty for a moment.
+      const session = listed ?? (status.busy ? null : await createSession());
+      if (!session || !isNewest()) return;
+      const session_id = session.id;
+      const [messages, work] = await Promise.all([
+        invokeInBackground('agent.history', { session_id, limit: MOST_MESSAGES }, READ_LIMIT),
+        invokeInBackground('agent.work.list', { session_id }, READ_LIMIT),
+      ]);
+      if (!isNewest()) return;
+      wanted = session_id;
+      const read = { session, sessions: listed ? sessions : [session, ...sessions], messages, work };
+      change({ ...keepEqual(known(), read), working: status.running || own !== null, readFailure: '' });
+      if (sent && sent === own && !status.running) noteIdle(sent);
+    } catch (failure) {
+      if (isNewest()) change({ readFailure: failureText(failure) });
+    }
+  }
+
+  function known() {
+    const { session, sessions, messages, work } = state();
+    return { session, sessions, messages, work };
+  }
+
+  /** The assistant has answered, but its reply was lost. One that is only late comes before the second read. */
+  function noteIdle(request: OwnRequest): void {
+    request.idleReads += 1;
+    if (request.idleReads > 1) request.giveUp();
+  }
+
+  async function send(): Promise<void> {
+    const { session, working, files } = state();
+    const content = state().text.trim();
+    if (working || own || !session || (!content && files.length === 0)) return;
+    const isAboutPlan = isProductPlanInstruction(content);
+    if (isAboutPlan && productInstructionScope(content) === 'full') {
+      openProductPlanDialog({ content, attachments: files.map(file => ({ ...file })) });
+      return;
+    }
+    const lost = Promise.withResolvers<void>();
+    own = { idleReads: isAboutPlan ? -Infinity : 0, giveUp: lost.resolve };
+    const began = epoch;
+    change({ working: true, live: '', outcome: null });
+    try {
+      const outcome = isAboutPlan
+        ? await instructProduct(content)
+        : await chat(session.id, content, files, lost.promise);
+      // What the seller has sent is gone from the field. Files aren't sent with an instruction for a plan.
+      if (began === epoch) change({ outcome, text: '', ...(!isAboutPlan && { files: [] }) });
+    } catch (failure) {
+      const text = `本次指令：${userErrorText(failure)}`;
+      if (began === epoch) change({ outcome: { kind: 'error', text } });
+    } finally {
+      own = null;
+      await read();
+      change({ live: '' });
+    }
+  }
+
+  /** When the reply is lost, the history tells whether the instruction has arrived. */
+  async function chat(
+    session_id: string,
+    content: string,
+    files: readonly AttachmentFile[],
+    lost: Promise<void>,
+  ): Promise<null> {
+    const before = new Set(state().messages.map(({ id }) => id));
+    const attachments = files.map(({ name, data }) => ({ name, data }));
+    const answered = invokeInBackground('agent.chat', { session_id, content, attachments }, NO_LIMIT);
+    const isLost = await Promise.race([answered.then(() => false), lost.then(() => true)]);
+    const hasArrived = state().messages.some(
+      message => message.role === 'user' && message.content === content && !before.has(message.id),
+    );
+    if (isLost && !hasArrived) throw new Error(NOT_ARRIVED);
+    return null;
+  }
+
+  async function openSession(session_id: string): Promise<void> {
+    if (state().working) return;
+    epoch += 1;
+    reads.dropOpen();
+    wanted = session_id;
+    change({ text: '', files: [], outcome: null });
+    await orTell(async () => {
+      await invokeInBackground('agent.sessions.select', { session_id });
+    });
+    await read();
+  }
+
+  async function orTell(action: () => Promise<void>): Promise<void> {
+    try {
+      await action();
+    } catch (failure) {
+      change({ outcome: { kind: 'error', text: userErrorText(failure) } });
+    }
+  }
+
+  function follow(): () => void {
+    const ends = [
+      startPolling({ everyMs: () => POLL_MS, read }),
+      window.listingApp.onEvent(({ type, text }) => {
+        if (type === 'agent.delta' && own) change({ live: state().live + String(text ?? '') });
+      }),
+      onWindowEvent('assistant-history-changing', () => {
+        epoch += 1;
+        reads.dropOpen();
+        change({ live: '' });
+      }),
+      onWindowEvent('assistant-records-changed', ({ action }) => {
+        epoch += 1;
+        reads.dropOpen();
+        if (action === 'clear') {
+          wanted = '';
+          change({ text: '', files: [], outcome: null, messages: [], work: NO_WORK });
+        }
+        void read();
+      }),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }
+
+  return {
+    state,
+    subscribe,
+    follow,
+    read,
+    write: text => change({ text }),
+    addFiles: added =>
+      orTell(async () => {
+        checkAttachmentLimits(state().files, added);
+        const files = await Promise.all(added.map(readAttachmentFile));
+        // Others may have been added while these were read.
+        checkAttachmentLimits(state().files, files);
+        change({ files: [...state().files, ...files] });
+      }),
+    removeFile: file => change({ files: state().files.filter(other => other !== file) }),
+    send,
+    openSession,
+    newSession: () =>
+      orTell(async () => {
+        const { id } = await createSession();
+        await openSession(id);
+      }),
+    tell: outcome => change({ outcome }),
+  };
+}
+
+function createSession(): Promise<AssistantSession> {
+  return invokeInBackground('agent.sessions.create');
+}
+
+/** The session with running work, else the wanted one, else the one that was open last. */
+function sessionOf(
+  { running, session_id, current_session_id }: AssistantStatus,
+  sessions: readonly AssistantSession[],
+  wanted: string,
+): AssistantSession | undefined {
+  const find = (id: string) => sessions.find(session => session.id === id);
+  return find(running ? session_id : wanted) ?? find(current_session_id) ?? sessions[0];
+}

@@ -1,0 +1,28 @@
+import type { RememberedProduct } from '../../contract/assistant.ts';
+import type { CommanderTask } from '../../contract/commander.ts';
+import { invokeInBackground } from '../kit/command.ts';
+import { READ_LIMIT } from '../kit/time-limit.ts';
+import { productName } from '../plan/product-picker.tsx';
+
+/** What the assistant remembers, beside its sessions. */
+export interface AssistantRecords {
+  tasks: readonly CommanderTask[];
+  products: readonly RememberedProduct[];
+}
+
+export async function readRecords(): Promise<AssistantRecords> {
+  const [tasks, records] = await Promise.all([
+    invokeInBackground('commander.list', {}, READ_LIMIT),
+    invokeInBackground('agent.records', { action: 'list' }, READ_LIMIT),
+  ]);
+  const { items = [], epoch, sync_required } = records;
+  if (!sync_required || epoch === undefined) return { tasks, products: items };
+  // The seller had products before the assistant remembered any.
+  const jobs = await invokeInBackground('sop.list', { rows: true }, READ_LIMIT);
+  const known = jobs
+    .filter(({ preparation }) => preparation)
+    .map(job => ({ id: job.id, name: productName(job) }));
+  await invokeInBackground('agent.records', { action: 'sync', epoch, items: known });
+  const { items: synced = [] } = await invokeInBackground('agent.records', { action: 'list' }, READ_LIMIT);
+  return { tasks, products: synced };
+}
