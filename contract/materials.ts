@@ -32,6 +32,9 @@ export const MATERIAL_LIMITS = {
   quality: { least: 40, most: 95, usual: 85 },
 } as const satisfies Record<string, { least: number; most: number; usual: number }>;
 
+/** In characters. */
+export const LONGEST_WATERMARK = 60;
+
 export interface MaterialsImport {
   product_codes: string[];
   store_record_id: string;
