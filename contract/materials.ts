@@ -49,3 +49,5 @@ export interface ImportedMaterials {
 
 /** Below this path, each product has a folder with its finished photos. */
 export const FINISHED_PHOTOS = 'runtime/materials';
+/** The same for the seller. */
+export const PHOTOS_PLACE = FINISHED_PHOTOS.replaceAll('/', ' / ');

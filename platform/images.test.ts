@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -155,12 +155,14 @@ test('a watermark is plain text in the lower right corner, and stands out from a
   assert.equal((await markOf(255, ' ')).inked, 0);
 });
 
-test('a Chinese watermark is refused where no font has its signs', async () => {
+test('a Chinese watermark is refused where no font has its signs', async t => {
   const script = `
     import { nativeImage } from ${JSON.stringify(new URL('images.ts', import.meta.url))};
     const picture = await nativeImage.decode(Buffer.from(process.argv[1], 'base64'));
     console.log(await picture.watermark('家居').catch(({ message }) => message));`;
-  const fonts = join(mkdtempSync(join(tmpdir(), 'vendara-')), 'fonts.conf');
+  const folder = mkdtempSync(join(tmpdir(), 'vendara-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const fonts = join(folder, 'fonts.conf');
   writeFileSync(fonts, '<fontconfig/>');
   const white = await sharp({ create: { width: 90, height: 90, channels: 3, background: 'white' } })
     .png()

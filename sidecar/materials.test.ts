@@ -57,9 +57,9 @@ test('the photos of each product come out in the wanted size, and a broken one s
   assert.deepEqual(
     items.map(({ product_code, name, ...counts }) => [product_code, name, ...Object.values(counts)]),
     [
-      ['SP-0002', '玻璃保鲜盒', 2, 1, 1, 1, 5],
-      ['SP-0003', '玻璃保鲜盒', 1, 0, 0, 0, 1],
       ['SP-0004', '', 0, 2, 0, 0, 2],
+      ['SP-0003', '玻璃保鲜盒', 1, 0, 0, 0, 1],
+      ['SP-0002', '玻璃保鲜盒', 2, 1, 1, 1, 5],
     ],
   );
 
@@ -91,7 +91,7 @@ test('the photos of each product come out in the wanted size, and a broken one s
     '详情图-02.jpg': 'jpeg 200x200',
   });
   assert.deepEqual(readFileSync(original), before);
-  assert.deepEqual(readdirSync(join(root, 'runtime/materials')), product_codes);
+  assert.deepEqual(readdirSync(join(root, 'runtime/materials')).toReversed(), product_codes);
 
   const outside = { ...again, product_codes: ['../SP-0002'] };
   assert.equal((await sidecar.invoke('materials.import', outside)).refused.length, 1);

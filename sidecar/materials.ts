@@ -10,6 +10,7 @@ import {
   type MaterialOptions,
   type MaterialsImport,
   type MaterialsList,
+  PHOTOS_PLACE,
 } from '../contract/materials.ts';
 import { asList, PayloadError } from '../contract/payload.ts';
 import { productCode } from '../contract/product-codes.ts';
@@ -50,7 +51,7 @@ export function prepareMaterials({ root }: Sidecar): Promise<void> {
   return clearUnfinished(root).catch(console.error);
 }
 
-/** Products without images aren't listed. */
+/** Newest first. Products without images aren't listed. */
 function listMaterials(_: object, { records }: Sidecar): MaterialsList {
   const items = listedDrafts(records).map(({ code, title, images }) => {
     const count = (category: AssetCategory) => images[category] ?? 0;
@@ -65,8 +66,8 @@ function listMaterials(_: object, { records }: Sidecar): MaterialsList {
     };
   });
   return {
-    items: items.filter(({ total }) => total > 0),
-    description: `打开软件所在文件夹，再打开 ${FINISHED_PHOTOS.replaceAll('/', ' / ')}`,
+    items: items.filter(({ total }) => total > 0).toReversed(),
+    description: `打开软件所在文件夹，再打开 ${PHOTOS_PLACE}`,
   };
 }
 

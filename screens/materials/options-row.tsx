@@ -31,7 +31,7 @@ export function OptionsRow({ work, state, stores, setupRequired, start }: Props)
           disabled={setupRequired}
           options={stores.map(store => ({ value: store.record_id, label: storeLabel(store) }))}
           value={stores.some(({ record_id }) => record_id === store) ? store : undefined}
-          onChange={store => work.choose({ store })}
+          onChange={work.chooseStore}
         />
       </div>
       <NumberField caption="宽" name="width" {...{ work, options }} />
@@ -44,7 +44,7 @@ export function OptionsRow({ work, state, stores, setupRequired, start }: Props)
           placeholder="不加水印"
           maxLength={LONGEST_WATERMARK}
           value={options.watermark}
-          onChange={({ target }) => work.choose({ watermark: target.value })}
+          onChange={({ target }) => work.setOptions({ watermark: target.value })}
         />
       </div>
       <ActionButton
@@ -76,7 +76,7 @@ function NumberField({ caption, name, work, options }: NumberFieldProps) {
       const number = typed === 0 ? usual : typed;
       if (!Number.isInteger(number) || number < least || number > most)
         throw new Error(`${caption}请填写 ${least} 到 ${most} 的整数`);
-      work.choose({ [name]: number });
+      work.setOptions({ [name]: number });
     },
   });
   return (

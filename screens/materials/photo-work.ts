@@ -1,9 +1,9 @@
 import { message } from 'antd';
 import {
-  FINISHED_PHOTOS,
   type ImportedMaterials,
   MATERIAL_LIMITS,
   type MaterialOptions,
+  PHOTOS_PLACE,
   type ProductMaterials,
 } from '../../contract/materials.ts';
 import { asList } from '../../contract/payload.ts';
@@ -37,7 +37,8 @@ export interface Outcome {
 /** What the seller has chosen for the photos, and the work on them. Both go on while other pages are open. */
 export interface PhotoWork extends Followed<PhotoWorkState> {
   select(codes: string[]): void;
-  choose(choice: { store: string } | Partial<MaterialOptions>): void;
+  chooseStore(store: string): void;
+  setOptions(options: Partial<MaterialOptions>): void;
   /** Asks the seller first. It never fails: the outcome says why. */
   start(products: ProductMaterials[]): Promise<void>;
 }
@@ -47,7 +48,6 @@ const SELECTED = 'materials.selected';
 /** Large photos on a slow computer take this long. */
 const LONGEST_MS = { photo: 5000, rest: 60_000 };
 const IN_DOUBT = '图片处理结果未知';
-const PLACE = FINISHED_PHOTOS.replaceAll('/', ' / ');
 
 export function createPhotoWork(ask: Ask): PhotoWork {
   const { width, height, quality } = MATERIAL_LIMITS;
@@ -88,7 +88,8 @@ export function createPhotoWork(ask: Ask): PhotoWork {
       change({ selected });
       writeStored(SELECTED, JSON.stringify(selected));
     },
-    choose: choice => change('store' in choice ? choice : { options: { ...state().options, ...choice } }),
+    chooseStore: store => change({ store }),
+    setOptions: options => change({ options: { ...state().options, ...options } }),
     start,
   };
 }
@@ -110,6 +111,6 @@ function outcomeOf({ count, refused }: ImportedMaterials): Outcome {
 function failedOutcome(failure: unknown): Outcome {
   if (!leavesDoubt(failureText(failure)))
     return { type: 'error', title: '图片没有处理', text: userErrorText(failure) };
-  const text = `软件没有答复。图片可能已经在 ${PLACE} 里，请先查看。也可以再处理一次。`;
+  const text = `软件没有答复。图片可能已经在 ${PHOTOS_PLACE} 里，请先查看。也可以再处理一次。`;
   return { type: 'warning', title: IN_DOUBT, text };
 }

@@ -34,7 +34,7 @@ export function ProductTable({ products, selected, select }: Props) {
       size="small"
       rowKey="product_code"
       tableLayout="fixed"
-      pagination={false}
+      pagination={{ pageSize: 50, hideOnSinglePage: true, showSizeChanger: false }}
       columns={COLUMNS}
       dataSource={products}
       rowSelection={{
