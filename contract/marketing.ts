@@ -147,6 +147,11 @@ export interface MarketingTask {
   observation: Record<string, unknown> | null;
 }
 
+/** Only what was certainly not submitted. */
+export function mayStartAgain({ status, submitted, submit_intent }: MarketingTask): boolean {
+  return !submitted && !submit_intent && (status === '失败' || status === '待执行');
+}
+
 /** The longest name of each kind of activity. */
 export const LONGEST_NAMES: Record<MarketingKind, number> = {
   full: 80,
