@@ -165,6 +165,14 @@ export const LONGEST_NOTE = 15;
 
 type Form = MarketingForm;
 
+/**
+ * The kind with the most choices: its type, its tiers, a discount as a part of the price, and for each product whether its SKUs
+ * have discounts of their own.
+ */
+export function isPromotion({ kind }: Pick<Form, 'kind'>): boolean {
+  return kind === 'promotion';
+}
+
 /** Ends when its stock is sold out. */
 export function endsWithStock({ kind, promotion_type }: Form): boolean {
   return kind === 'promotion' && promotion_type === 'stock';
@@ -209,6 +217,21 @@ export function hasStocks(form: Form, item: Pick<MarketingItem, 'stock_mode'>): 
 /** Whether the seller can add the two extra reductions. */
 export function hasExtras(form: Form): boolean {
   return form.kind === 'coupon' || form.kind === 'new_customer' || endsWithStock(form);
+}
+
+/** Whether these two have amounts. */
+export function hasExtraAmounts(form: Form): boolean {
+  return hasExtras(form) && !endsWithStock(form);
+}
+
+/** Whether the hours of each day can take the place of `times`. */
+export function canBeDaily(form: Form): boolean {
+  return endsWithTime(form) && form.tiers === 1;
+}
+
+/** Whether the activity can begin anew after its end. */
+export function canRenew(form: Form): boolean {
+  return isPromotion(form) && form.tiers === 1 && !form.daily;
 }
 
 /** What has a discount of its own: a product, or one of its SKUs. */

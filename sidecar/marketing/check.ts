@@ -2,9 +2,8 @@ import {
   type DiscountTarget,
   discountedCents,
   discountTargets,
-  endsWithStock,
   hasDailyHours,
-  hasExtras,
+  hasExtraAmounts,
   hasStocks,
   hasTimes,
   isCoupon,
@@ -54,8 +53,7 @@ function generalErrors(form: MarketingForm): string[] {
     form.name.length > longest && `活动名称最多 ${longest} 个字`,
     form.items.length === 0 && '请选择参加活动的商品',
     form.kind === 'repurchase' && !form.per_person && '请填写每人限领张数',
-    hasExtras(form) &&
-      !endsWithStock(form) &&
+    hasExtraAmounts(form) &&
       ((form.extra_full && !form.extra_full_amount) ||
         (form.extra_surprise && !form.extra_surprise_amount)) &&
       '请填写附加优惠的金额',
