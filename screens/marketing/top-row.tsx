@@ -65,7 +65,11 @@ function PlanSelect() {
         }))}
         onChange={id => void plan.open(id)}
       />
-      {id && <StatusTag status={isEdited ? '未保存' : '已保存到本机'} />}
+      {id && (
+        <span className="marketing-saved">
+          <StatusTag status={isEdited ? '未保存' : '已保存到本机'} />
+        </span>
+      )}
       <div className="controls-end">
         <NewPlanButton />
       </div>
