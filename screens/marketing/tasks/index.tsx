@@ -5,10 +5,8 @@ import type { MarketingTask } from '../../../contract/marketing.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState, ReadContent } from '../../kit/page/index.ts';
 import { usePolled } from '../../kit/polling.ts';
-import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import { manage } from '../manage.ts';
-import { useOpenPlanPart } from '../open-plan-context.ts';
+import { useOpenPlan, useOpenPlanPart } from '../open-plan-context.ts';
 import { TaskDetails } from './task-details.tsx';
 import './tasks.css';
 
@@ -29,22 +27,23 @@ export function MarketingTaskList() {
   const isWorking = useOpenPlanPart(({ work }) => work !== '');
   const handedOver = useOpenPlanPart(({ task }) => task);
   const [isUnderway, setUnderway] = useState(false);
-  const { content, failure, read } = usePolled(isWorking || isUnderway ? QUICK_MS : SLOW_MS, () =>
-    manage({ action: 'task_list' }, READ_LIMIT),
+  const { content, failure, read } = usePolled(
+    isWorking || isUnderway ? QUICK_MS : SLOW_MS,
+    useOpenPlan().readTasks,
   );
   useEffect(() => setUnderway(content?.some(({ status }) => status === '执行中') ?? false), [content]);
 
   const [unfolded, setUnfolded] = useState<readonly string[]>([]);
   /** Undefined for the page with the task that was handed over last. */
   const [chosenPage, choosePage] = useState<number>();
-  const follow = useEffectEvent(({ id }: MarketingTask) => {
-    setUnfolded(ids => [...new Set([...ids, id])]);
+  const follow = useEffectEvent(() => {
+    if (!handedOver) return;
+    setUnfolded(ids => [...new Set([...ids, handedOver.id])]);
     choosePage(undefined);
     void read();
   });
-  useEffect(() => {
-    if (handedOver) follow(handedOver);
-  }, [handedOver]);
+  // Not with each of its steps: the seller may have folded it.
+  useEffect(follow, [handedOver?.id, handedOver?.execution_id]);
 
   return (
     <Card
