@@ -67,7 +67,7 @@ function PlanArea({ navigate }: Pick<Props, 'navigate'>) {
         <FailedNotice inForm title="店铺加载失败" reason={failure} retry={read} />
       )}
       <div ref={place} className="marketing-form" inert={isBusy}>
-        <RegionErrorBoundary region="Marketing.Form" resetKey={id}>
+        <RegionErrorBoundary key={id} region="Marketing.Form">
           <MarketingPlanForm chooseProducts={() => setChoosing(true)} chooseSkus={chooseSkusOf} />
         </RegionErrorBoundary>
       </div>
