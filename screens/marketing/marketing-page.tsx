@@ -67,7 +67,11 @@ function PlanArea({ navigate }: Pick<Props, 'navigate'>) {
       )}
       <div className="marketing-form" inert={isBusy}>
         <RegionErrorBoundary region="Marketing.Form" resetKey={id}>
-          <MarketingPlanForm chooseProducts={() => setChoosing(true)} chooseSkus={chooseSkusOf} />
+          <MarketingPlanForm
+            stores={stores}
+            chooseProducts={() => setChoosing(true)}
+            chooseSkus={chooseSkusOf}
+          />
         </RegionErrorBoundary>
       </div>
       <PlanBar />
