@@ -29,7 +29,7 @@ interface Props {
 
 /** The least width of the column with the products. */
 const PRODUCT = 230;
-const STOCK = 170;
+const STOCK = 136;
 const ISSUE_COUNT = 110;
 const ACTIONS = 90;
 
