@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { DiscountedSku, MarketingItem } from '../../contract/marketing.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
-import { ask } from '../kit/actions/index.ts';
+import { ask, useFocusInPlace } from '../kit/actions/index.ts';
 import { cachedInvoke } from '../kit/cache.ts';
 import { guardWindow } from '../kit/keep-window-open.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
@@ -12,7 +12,7 @@ import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { useAnswer } from '../kit/use-answer.ts';
 import { MarketingPlanForm } from './form/index.tsx';
 import { marketingItemKey } from './items.ts';
-import { NewPlanButton } from './new-plan-button.tsx';
+import { NewPlanButton, PLAN_PLACE } from './new-plan-button.tsx';
 import { createOpenPlan } from './open-plan.ts';
 import { OpenPlanContext, useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
 import { MarketingProductPicker, MarketingSkuPicker } from './pickers/index.tsx';
@@ -58,6 +58,7 @@ function PlanArea({ navigate }: Pick<Props, 'navigate'>) {
   const { content: stores, failure, read } = useAnswer('stores', () => cachedInvoke('stores.list'));
   const [isChoosing, setChoosing] = useState(false);
   const [itemKey, chooseSkusOf] = useState('');
+  const place = useFocusInPlace(PLAN_PLACE);
   if (!id) return <NoPlan />;
   return (
     <>
@@ -65,8 +66,8 @@ function PlanArea({ navigate }: Pick<Props, 'navigate'>) {
       {failure && failure !== SETUP_REQUIRED_PHRASE && (
         <FailedNotice inForm title="店铺加载失败" reason={failure} retry={read} />
       )}
-      <div className="marketing-form" inert={isBusy}>
-        <RegionErrorBoundary region="Marketing.Form" resetKey={id}>
+      <div ref={place} className="marketing-form" inert={isBusy}>
+        <RegionErrorBoundary key={id} region="Marketing.Form">
           <MarketingPlanForm
             stores={stores}
             chooseProducts={() => setChoosing(true)}

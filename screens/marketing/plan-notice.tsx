@@ -42,17 +42,8 @@ export function PlanNotice() {
     );
   if (check) return <CheckNotice check={check} />;
   if (!task) return null;
-  const { reason, ...news } = taskNews(task);
-  return wasFound ? (
-    <Alert
-      className="marketing-notice"
-      type="warning"
-      showIcon
-      title="软件没有收到答复。已找到这次任务，不会重复提交。"
-    />
-  ) : (
-    <Alert className="alert-line marketing-notice" showIcon {...news} description={reason} />
-  );
+  const { reason, ...news } = taskNews(task, wasFound);
+  return <Alert className="alert-line marketing-notice" showIcon {...news} description={reason} />;
 }
 
 function CheckNotice({ check }: { check: MarketingCheck }) {

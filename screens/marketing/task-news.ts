@@ -6,10 +6,17 @@ export interface TaskNews {
   reason: string;
 }
 
+const FOUND = '软件没有收到答复。已找到这次任务，不会重复提交。';
 const NOT_SUBMITTED = '本次未提交平台；请查看任务状态';
 
-/** What the seller reads about a plan that was handed over. */
-export function taskNews({ status, execution_error, submitted, submit_intent }: MarketingTask): TaskNews {
+/** What the seller reads about a plan that was handed over. `wasFound`: its answer was lost, but its task was in the list. */
+export function taskNews(task: MarketingTask, wasFound = false): TaskNews {
+  const news = outcome(task);
+  if (!wasFound || news.type === 'error') return news;
+  return { ...news, type: news.type === 'info' ? 'warning' : news.type, reason: FOUND };
+}
+
+function outcome({ status, execution_error, submitted, submit_intent }: MarketingTask): TaskNews {
   if (submitted) return { type: 'success', title: '活动已报名', reason: '已提交平台，报名结果已核验' };
   // Nobody knows whether the stores have it, whatever the reason is.
   if (submit_intent)

@@ -52,7 +52,7 @@ function PlanSelect() {
     <section className="panel page-bar controls" aria-labelledby={titleId}>
       <h2 id={titleId}>营销方案</h2>
       <Select
-        aria-labelledby={titleId}
+        aria-label="营销方案"
         placeholder="选择一个方案"
         notFoundContent="还没有营销方案"
         disabled={isBusy}
@@ -65,7 +65,11 @@ function PlanSelect() {
         }))}
         onChange={id => void plan.open(id)}
       />
-      {id && <StatusTag status={isEdited ? '未保存' : '已保存到本机'} />}
+      {id && (
+        <span className="marketing-saved">
+          <StatusTag status={isEdited ? '未保存' : '已保存到本机'} />
+        </span>
+      )}
       <div className="controls-end">
         <NewPlanButton />
       </div>
@@ -86,7 +90,7 @@ function TemplateSelect() {
     <section className="panel page-bar controls" aria-labelledby={titleId}>
       <h2 id={titleId}>模板</h2>
       <Select
-        aria-labelledby={titleId}
+        aria-label="模板"
         placeholder="从模板新建方案"
         notFoundContent="还没有模板"
         disabled={isBusy}
