@@ -24,10 +24,10 @@ export function lostWithKind({ name, times, items }: MarketingForm): string {
   const lost = [
     ...(name ? ['名称'] : []),
     ...(times.some(Boolean) ? ['时间'] : []),
-    ...(items.length > 0 ? [`${items.length} 件商品`] : []),
+    ...(items.length > 0 ? [` ${items.length} 件商品`] : []),
   ];
   const last = lost.pop() ?? '';
-  return lost.length > 0 ? `${lost.join('、')}和 ${last}` : last;
+  return lost.length > 0 ? `${lost.join('、')}和${last}` : last;
 }
 
 /** Changes what other fields depend on. What is filled in already stays in its place. */

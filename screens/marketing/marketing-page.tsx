@@ -68,7 +68,11 @@ function PlanArea({ navigate }: Pick<Props, 'navigate'>) {
       )}
       <div ref={place} className="marketing-form" inert={isBusy}>
         <RegionErrorBoundary key={id} region="Marketing.Form">
-          <MarketingPlanForm chooseProducts={() => setChoosing(true)} chooseSkus={chooseSkusOf} />
+          <MarketingPlanForm
+            stores={stores}
+            chooseProducts={() => setChoosing(true)}
+            chooseSkus={chooseSkusOf}
+          />
         </RegionErrorBoundary>
       </div>
       <PlanBar />

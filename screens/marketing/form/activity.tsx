@@ -20,20 +20,13 @@ import { ActionButton, ask } from '../../kit/actions/index.ts';
 import { typedPositiveCount } from '../../kit/typed-counts.ts';
 import { lostWithKind, switchMarketingKind } from '../change-form.ts';
 import { typedReduction } from '../discounts.ts';
+import { KIND_NAMES } from '../kind-names.ts';
 import { NO_BULK, type OpenMarketingPlan } from '../open-plan.ts';
 import { useOpenPlan } from '../open-plan-context.ts';
 import { changeShape } from './change-items.ts';
 import { Field } from './field.tsx';
 import { DailyHours, Times } from './times.tsx';
 import { TypedInput } from './typed-input.tsx';
-
-const KIND_NAMES: Record<MarketingKind, string> = {
-  full: '商品直降',
-  promotion: '限时限量购',
-  coupon: '商品优惠券',
-  new_customer: '新客立减',
-  repurchase: '订单复购商品券',
-};
 
 const PROMOTION_TYPES: { value: MarketingForm['promotion_type']; label: string }[] = [
   { value: 'stock', label: '限量促销' },
@@ -129,14 +122,12 @@ export function Activity({ form }: { form: MarketingForm }) {
             />
           </Field>
         )}
+        {isCoupon(form) && (
+          <p className="hint">{kind === 'coupon' ? '顾客在商品页领取' : '顾客下单后领取'}，领完为止</p>
+        )}
+        {endsWithStock(form) && <p className="hint">库存扣减：消费者下单后扣库存</p>}
       </div>
-      {isCoupon(form) && (
-        <p className="hint">
-          以上是领取时间；{kind === 'coupon' ? '顾客在商品页领取' : '顾客下单后领取'}，领完为止。
-        </p>
-      )}
       {hasExtras(form) && <Extras form={form} />}
-      {endsWithStock(form) && <p className="hint">库存扣减：消费者下单后扣库存</p>}
     </section>
   );
 }

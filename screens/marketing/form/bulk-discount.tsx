@@ -23,7 +23,7 @@ export function BulkDiscount({ form }: { form: MarketingForm }) {
 
   function apply(): void {
     const { form, bulk } = plan.state();
-    if (!form || form.items.length === 0) return;
+    if (!form) return;
     try {
       plan.patch({ items: applyBulkDiscount(form, bulk) });
       void message.success(`已应用到 ${form.items.length} 件商品`);
@@ -56,12 +56,7 @@ export function BulkDiscount({ form }: { form: MarketingForm }) {
           enter={apply}
         />
       ))}
-      <ActionButton
-        icon={null}
-        disabled={form.items.length === 0}
-        disabledReason="请先选择商品"
-        onClick={apply}
-      >
+      <ActionButton icon={null} onClick={apply}>
         应用到全部
       </ActionButton>
     </div>

@@ -10,11 +10,9 @@ import {
   type MarketingItem,
   tierCount,
 } from '../../../contract/marketing.ts';
-import { storeLabel } from '../../../contract/stores.ts';
+import { type StoreRecord, storeLabel } from '../../../contract/stores.ts';
 import { ActionButton, changeAround } from '../../kit/actions/index.ts';
-import { cachedInvoke } from '../../kit/cache.ts';
 import { Card, EmptyState, RowActions, RowButton } from '../../kit/page/index.ts';
-import { useAnswer } from '../../kit/use-answer.ts';
 import { marketingItemKey } from '../items.ts';
 import { useOpenPlan } from '../open-plan-context.ts';
 import { BulkDiscount } from './bulk-discount.tsx';
@@ -24,23 +22,43 @@ import { IssueCount, Stocks } from './stocks.tsx';
 
 interface Props {
   form: MarketingForm;
+  stores?: readonly StoreRecord[];
   chooseProducts(): void;
   chooseSkus(itemKey: string): void;
 }
 
 /** The least width of the column with the products. */
 const PRODUCT = 230;
-const STOCK = 170;
+const STOCK = 136;
 const ISSUE_COUNT = 110;
 const ACTIONS = 90;
 
 /** The products of the activity, with their discounts. */
-export function Products({ form, chooseProducts, chooseSkus }: Props) {
+export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
   const plan = useOpenPlan();
   const { kind, items } = form;
-  const storeNames = useStoreNames();
+  // A product itself only has the name that its store had when it was chosen.
+  const storeNames = useMemo(
+    () => new Map(stores?.map(store => [store.record_id, storeLabel(store)])),
+    [stores],
+  );
   const tiers = tierCount(form);
-  const stores = new Set(items.map(({ store_id }) => store_id)).size;
+  if (items.length === 0)
+    return (
+      <Card title="参加商品">
+        <EmptyState
+          title="还没有商品"
+          text="同一个活动可以加入几家店铺的商品。"
+          actions={
+            <ActionButton uiRole="add" onClick={chooseProducts}>
+              选择商品
+            </ActionButton>
+          }
+        />
+      </Card>
+    );
+
+  const storeCount = new Set(items.map(({ store_id }) => store_id)).size;
   const discountWidth = widthOfDiscounts(form);
   const hasStockColumn = kind === 'full' || endsWithStock(form);
   const columns: TableColumnType<MarketingItem>[] = [
@@ -91,7 +109,7 @@ export function Products({ form, chooseProducts, chooseSkus }: Props) {
     <Card
       className="discounted"
       title="参加商品"
-      note={items.length > 0 && `${stores} 家店铺 · ${items.length}件`}
+      note={`${storeCount} 家店铺 · ${items.length}件`}
       actions={
         <ActionButton size="small" uiRole="add" onClick={chooseProducts}>
           选择商品
@@ -100,13 +118,13 @@ export function Products({ form, chooseProducts, chooseSkus }: Props) {
     >
       <BulkDiscount form={form} />
       <Table
+        size="small"
         rowKey={marketingItemKey}
         columns={columns}
         dataSource={items}
         tableLayout="fixed"
         scroll={{ x: PRODUCT + discountWidth + others }}
         pagination={{ pageSize: 10, hideOnSinglePage: true, showSizeChanger: false }}
-        locale={{ emptyText: <EmptyState title="还没有商品" text="点“选择商品”，加入参加活动的商品。" /> }}
       />
     </Card>
   );
@@ -131,10 +149,4 @@ function Product({ item, store }: { item: MarketingItem; store: string }) {
       </small>
     </div>
   );
-}
-
-/** With their codes. A product itself only has the name that its store had when it was chosen. */
-function useStoreNames(): Map<string, string> {
-  const { content: stores } = useAnswer('stores', () => cachedInvoke('stores.list'));
-  return useMemo(() => new Map(stores?.map(store => [store.record_id, storeLabel(store)])), [stores]);
 }

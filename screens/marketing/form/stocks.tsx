@@ -38,20 +38,21 @@ export const Stocks = memo(function Stocks({ item, tiers, hasMode, isOwn }: Prop
       )}
       {isOwn &&
         Array.from({ length: tiers }, (_, tier) => {
-          const name = `梯度${tier + 1}库存`;
+          const name = `梯度${tier + 1}`;
           return (
-            <CellField
-              key={name}
-              label={`${product_id} ${name}`}
-              column={name}
-              placeholder={tiers > 1 ? name : '库存'}
-              value={String(stocks[tier] ?? '')}
-              send={text =>
-                changeItem(plan, key, ({ stocks }) => ({
-                  stocks: stocks.with(tier, typedCountOrNone(text, '库存')),
-                }))
-              }
-            />
+            <div key={name} className="discounted-stock">
+              {tiers > 1 && <small aria-hidden="true">{name}</small>}
+              <CellField
+                label={`${product_id} ${name}库存`}
+                column={`${name}库存`}
+                placeholder="未填写"
+                value={String(stocks[tier] ?? '')}
+                send={text => {
+                  const stock = typedCountOrNone(text, '库存');
+                  changeItem(plan, key, ({ stocks }) => ({ stocks: stocks.with(tier, stock) }));
+                }}
+              />
+            </div>
           );
         })}
     </div>
