@@ -40,9 +40,6 @@ const CATEGORIES = builderImageCategories.filter(({ value }) => value !== 'unuse
 /** The names that finished photos have. */
 const FINISHED = new RegExp(`^(?:${CATEGORIES.map(({ label }) => label).join('|')})-\\d+\\.jpg$`);
 
-/** Windows takes none of these in a name, and no point or blank at its end. The % marks what stands for them. */
-const NOT_IN_NAMES = /[%\\/:*?"<>|\p{Cc}]|[. ]$/gu;
-
 /** One product after the other, also when the seller has started twice. */
 const inTurn = createTurns();
 
@@ -117,9 +114,8 @@ async function finishProduct(
   );
   if (photos.length === 0) throw refuse('这个商品已经没有图片，请刷新素材', 'no_images');
 
-  const name = folderName(code);
-  const folder = insideFolder(root, FINISHED_PHOTOS, name);
-  const made = insideFolder(root, UNFINISHED, 'new', name);
+  const folder = insideFolder(root, FINISHED_PHOTOS, code);
+  const made = insideFolder(root, UNFINISHED, 'new', code);
   await clearUnfinished(root);
   try {
     for (const { path, label, number } of photos) {
@@ -130,18 +126,13 @@ async function finishProduct(
       });
       await replaceFile(join(made, `${label}-${String(number).padStart(2, '0')}.jpg`), finished);
     }
-    const earlier = insideFolder(root, UNFINISHED, 'earlier', name);
+    const earlier = insideFolder(root, UNFINISHED, 'earlier', code);
     for (const path of [folder, earlier]) await mkdir(dirname(path), { recursive: true });
     if (existsSync(folder)) await renameSafely(folder, earlier);
     await renameSafely(made, folder);
   } finally {
     await clearUnfinished(root).catch(console.error);
   }
-}
-
-/** Two codes never have the same folder. */
-function folderName(code: string): string {
-  return code.replace(NOT_IN_NAMES, sign => `%${sign.charCodeAt(0).toString(16)}`);
 }
 
 async function finishPhoto(
