@@ -40,6 +40,10 @@ const CATEGORIES = builderImageCategories.filter(({ value }) => value !== 'unuse
 /** The names that finished photos have. */
 const FINISHED = new RegExp(`^(?:${CATEGORIES.map(({ label }) => label).join('|')})-\\d+\\.jpg$`);
 
+const REPLACE_PHOTO = '请到“商品填写”更换，再处理这个商品。';
+/** The images of a product that was handed over can't be changed. */
+const REPLACE_IN_COPY = '商品已提交上架，不能换图。请到“商品填写”复制为新商品，换图后处理新商品。';
+
 /** One product after the other, also when the seller has started twice. */
 const inTurn = createTurns();
 
@@ -118,13 +122,18 @@ async function finishProduct(
   const made = insideFolder(root, UNFINISHED, 'new', code);
   await clearUnfinished(root);
   try {
+    const broken: string[] = [];
     for (const { path, label, number } of photos) {
       const finished = await queueImageWork(() => finishPhoto(path, options)).catch(error => {
         if (!(error instanceof ImageError)) throw error;
-        const reason = `第 ${number} 张${label}打不开。请到“商品填写”更换，再处理这个商品。`;
-        throw refuse(reason, 'unusable_image');
+        broken.push(`第 ${number} 张${label}`);
       });
-      await replaceFile(join(made, `${label}-${String(number).padStart(2, '0')}.jpg`), finished);
+      if (finished)
+        await replaceFile(join(made, `${label}-${String(number).padStart(2, '0')}.jpg`), finished);
+    }
+    if (broken.length > 0) {
+      const remedy = draft.state === 'editing' ? REPLACE_PHOTO : REPLACE_IN_COPY;
+      throw refuse(`${broken.join('、')}打不开。${remedy}`, 'unusable_image');
     }
     const earlier = insideFolder(root, UNFINISHED, 'earlier', code);
     for (const path of [folder, earlier]) await mkdir(dirname(path), { recursive: true });
