@@ -16,7 +16,13 @@ import { asList, PayloadError } from '../contract/payload.ts';
 import { productCode } from '../contract/product-codes.ts';
 import { builderImageCategories } from '../contract/readiness/images.ts';
 import { messageOf } from '../platform/failure.ts';
-import { insideFolder, readIfPresent, renameSafely, replaceFile, whenFree } from '../platform/files.ts';
+import {
+  BlockedFileError,
+  insideFolder,
+  readIfPresent,
+  renameSafely,
+  replaceFile,
+} from '../platform/files.ts';
 import { ImageError, nativeImage } from '../platform/images.ts';
 import { Refusal } from '../platform/refusal.ts';
 import { createTurns } from '../platform/turns.ts';
@@ -137,7 +143,14 @@ async function finishProduct(
     }
     const earlier = insideFolder(root, UNFINISHED, 'earlier', code);
     for (const path of [folder, earlier]) await mkdir(dirname(path), { recursive: true });
-    if (existsSync(folder)) await renameSafely(folder, earlier);
+    if (existsSync(folder))
+      await renameSafely(folder, earlier).catch(error => {
+        if (!(error instanceof BlockedFileError)) throw error;
+        throw refuse(
+          '处理好的图片正在其他程序里打开。请关闭图片和它的文件夹，再处理这个商品。',
+          'blocked_file',
+        );
+      });
     await renameSafely(made, folder);
   } finally {
     await clearUnfinished(root).catch(console.error);
@@ -168,5 +181,5 @@ async function clearUnfinished(root: string): Promise<void> {
       for (const file of await readdir(join(earlier, name)))
         if (!FINISHED.test(file)) await renameSafely(join(earlier, name, file), join(folder, file));
   }
-  await whenFree(unfinished, () => rm(unfinished, { recursive: true, force: true }));
+  await rm(unfinished, { recursive: true, force: true, maxRetries: 5 });
 }
