@@ -83,7 +83,7 @@ test('the photos of each product come out in the wanted size, and a broken one s
     '主图-01.jpg': 'jpeg 300x200',
     '主图-02.jpg': 'jpeg 200x100',
     '我改过的.jpg': 'png 10x10',
-    '详情图-01.jpg': 'jpeg 75x300',
+    '详情图-01.jpg': 'jpeg 300x1200',
     '资质图-01.jpg': 'jpeg 300x300',
   });
   assert.deepEqual(await photosIn(finished('SP-0004')), {

@@ -118,6 +118,7 @@ async function finishProduct(
       .filter(({ category }) => category === value)
       .map(({ file }, index) => ({
         path: join(imageFolder(root, draft.id), file),
+        category: value,
         label,
         number: index + 1,
       })),
@@ -129,8 +130,8 @@ async function finishProduct(
   await clearUnfinished(root);
   try {
     const broken: string[] = [];
-    for (const { path, label, number } of photos) {
-      const finished = await queueImageWork(() => finishPhoto(path, options)).catch(error => {
+    for (const { path, category, label, number } of photos) {
+      const finished = await queueImageWork(() => finishPhoto(path, category, options)).catch(error => {
         if (!(error instanceof ImageError)) throw error;
         broken.push(`第 ${number} 张${label}`);
       });
@@ -159,11 +160,14 @@ async function finishProduct(
 
 async function finishPhoto(
   path: string,
+  category: AssetCategory,
   { width, height, quality, watermark }: MaterialOptions,
 ): Promise<Buffer> {
   const bytes = await readIfPresent(path);
   if (!bytes) throw new ImageError('no-file');
-  const photo = await nativeImage.decode(bytes, { width, height });
+  // Buyers scroll through detail images. Within the height, a long one would be too small to read.
+  const size = category === 'detail' ? { width } : { width, height };
+  const photo = await nativeImage.decode(bytes, size);
   return (await photo.watermark(watermark)).jpeg(quality);
 }
 
