@@ -29,6 +29,8 @@ export function MaterialsPage({ navigate }: { navigate: Navigate }) {
   const setupRequired = stores.failure?.includes(SETUP_REQUIRED_PHRASE) ?? false;
   const selected = list?.items.filter(({ product_code }) => state.selected.includes(product_code)) ?? [];
   const isEmpty = list?.items.length === 0;
+  const listedStores = stores.content ?? known.stores ?? [];
+  const store = listedStores.find(({ record_id }) => record_id === state.store)?.record_id;
   return (
     <div className="page">
       <Card
@@ -74,9 +76,10 @@ export function MaterialsPage({ navigate }: { navigate: Navigate }) {
                 <OptionsRow
                   work={work}
                   state={state}
-                  stores={stores.content ?? known.stores ?? []}
+                  stores={listedStores}
+                  store={store}
                   setupRequired={setupRequired}
-                  start={() => void work.start(selected).then(materials.read)}
+                  start={() => void work.start(selected, store).then(materials.read)}
                 />
                 <ProductTable products={items} selected={selected} select={work.select} />
               </>
