@@ -97,10 +97,12 @@ export function createPhotoWork(ask: Ask): PhotoWork {
 
 function outcomeOf({ count, refused }: ImportedMaterials): Outcome {
   if (refused.length === 0) return { type: 'success', title: `${count} 个商品的图片已处理` };
+  const counts = [count > 0 && `${count} 成功`, `${refused.length} 失败`].filter(Boolean).join(' · ');
   const reasons = Map.groupBy(refused, ({ reason }) => userErrorText(reason));
   return {
     type: count > 0 ? 'warning' : 'error',
-    title: [count > 0 && `${count} 成功`, `${refused.length} 失败`].filter(Boolean).join(' · '),
+    // It is also told on other pages.
+    title: `图片处理：${counts}`,
     text: [...reasons]
       .map(
         ([reason, products]) => `${products.map(({ product_code }) => product_code).join('、')}：${reason}`,
