@@ -99,7 +99,10 @@ export function StoreProducts({ store, form, picked, pick }: Props) {
                   scroll={{ x: 672 }}
                   sticky={{ getContainer: () => scrolled.current as HTMLDivElement }}
                   pagination={{ pageSize: 10, hideOnSinglePage: true, showSizeChanger: false }}
-                  rowSelection={{ columnWidth: 36, selectedRowKeys: pickedIds, onChange: choose }}
+                  rowSelection={{
+                    ...{ columnWidth: 36, selectedRowKeys: pickedIds, onChange: choose },
+                    getCheckboxProps: ({ name }) => ({ 'aria-label': `选择${name}` }),
+                  }}
                 />
               ) : (
                 <NothingFound catalog={catalog} resetFilter={() => setQuery('')} />
