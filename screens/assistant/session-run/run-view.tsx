@@ -19,7 +19,7 @@ interface Props {
 /** The run and the jobs of the open session. The details of a job can be opened from elsewhere. */
 export function AgentSessionRunView({ busy, job, openJob }: Props) {
   const { jobs, run } = useAssistantPart(({ work }) => work);
-  const action = useWorkAction(() => openJob());
+  const action = useWorkAction();
   const closed = busy || action.working;
 
   const columns: TableProps<AssistantJob>['columns'] = [
@@ -40,7 +40,7 @@ export function AgentSessionRunView({ busy, job, openJob }: Props) {
   ];
   return (
     <Card className="session-run" title="处理进度">
-      {action.failure && !job && <Alert type="error" showIcon title={action.failure} />}
+      {action.failure && !job && <Alert type="error" showIcon title={action.failure.text} />}
       {run && <Run run={run} closed={closed} resume={action.resume} />}
       {jobs.length > 0 && (
         <Table
