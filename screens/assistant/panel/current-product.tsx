@@ -1,7 +1,7 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import type { RememberedProduct } from '../../../contract/assistant.ts';
 import { DRAFT_GONE } from '../../../contract/phrases.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
+import { ActionButton, focusPart } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { Card } from '../../kit/page/index.ts';
 import { startPolling } from '../../kit/polling.ts';
@@ -37,17 +37,25 @@ export function CurrentProduct({ remembered, details, showDetails, navigate, del
     () => (isOpen ? undefined : startPolling({ everyMs: () => POLL_MS, read: product.read })),
     [isOpen, product],
   );
+  const card = useRef<HTMLElement>(null);
+  const forget = async () => {
+    const shown = card.current;
+    const panel = shown?.closest('aside');
+    await deletion.remove({ kind: 'current_product', id });
+    // The button has gone with the card.
+    if (!shown?.isConnected && document.activeElement === document.body) focusPart(panel);
+  };
   const name = job ? productName(job) : remembered.name;
   return (
-    <Card className="current-product" title={`当前商品・${name}`}>
+    <Card ref={card} className="current-product" title={`当前商品 · ${name}`}>
       <p>{isDeleted ? '这个商品已经删除' : job ? standing(job) : readFailure || '正在读取…'}</p>
-      <div className="controls">
+      <div className="controls steady-buttons">
         {!isDeleted && (
           <ActionButton size="small" onClick={() => showDetails({ part: 'contents' })}>
             展开详情
           </ActionButton>
         )}
-        <ForgetButton disabled={deletion.busy} run={() => deletion.remove({ kind: 'current_product', id })}>
+        <ForgetButton disabled={deletion.busy} run={forget}>
           移出助手
         </ForgetButton>
       </div>
@@ -66,7 +74,7 @@ export function CurrentProduct({ remembered, details, showDetails, navigate, del
 function standing(job: PlannedJob): string {
   const { plan, isAdopted } = shownPlan(job);
   const skus = `${job.form.skus?.length ?? 0} 个SKU`;
-  if (isAdopted) return `方案已采用・${skus}`;
-  if (plan) return `方案待采用・${skus}`;
-  return `${job.preparation.operation_plan?.proposed ? '方案待重做' : '还没有方案'}・${skus}`;
+  if (isAdopted) return `方案已采用 · ${skus}`;
+  if (plan) return `方案待采用 · ${skus}`;
+  return `${job.preparation.operation_plan?.proposed ? '方案待重做' : '还没有方案'} · ${skus}`;
 }

@@ -41,7 +41,7 @@ export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
         <ActionButton size="small" onClick={() => go({ tab: 'sessions' })}>
           全部会话
         </ActionButton>
-        <div className="controls-end">
+        <div className="controls-end steady-buttons">
           <ForgetButton disabled={deletion.busy} run={deletion.clear}>
             清空助手记录
           </ForgetButton>

@@ -59,7 +59,11 @@ export function RecordsDrawer({
           items={Object.entries(TABS).map(([key, { label, Content }]) => ({
             key,
             label,
-            children: <Content place={place} {...shared} />,
+            children: (
+              <div className="page">
+                <Content place={place} {...shared} />
+              </div>
+            ),
           }))}
         />
       )}
@@ -182,9 +186,7 @@ function JobsTab({ deletion: { busy, remove }, place, go }: TabProps) {
         )}
       </RecordList>
       {(jobs.length > 0 || run) && (
-        <Card title="处理进度">
-          <AgentSessionRunView busy={busy} job={place.job} openJob={job => go({ tab: 'jobs', job })} />
-        </Card>
+        <AgentSessionRunView busy={busy} job={place.job} openJob={job => go({ tab: 'jobs', job })} />
       )}
     </>
   );
