@@ -2,7 +2,7 @@ import { CloseOutlined, PaperClipOutlined, SendOutlined } from '@ant-design/icon
 import { Input } from 'antd';
 import { type ClipboardEvent, type KeyboardEvent, type RefObject, useRef } from 'react';
 import { ATTACHMENT_EXTENSIONS } from '../../contract/assistant-attachments.ts';
-import { ActionButton, changeAround } from '../kit/actions/index.ts';
+import { ActionButton, changeAround, useFocusReturn } from '../kit/actions/index.ts';
 import { useAssistant, useAssistantPart } from './assistant-context.ts';
 
 const ACCEPTED = ATTACHMENT_EXTENSIONS.map(extension => `.${extension}`).join();
@@ -12,6 +12,7 @@ export function Composer({ field }: { field: RefObject<HTMLTextAreaElement | nul
   const { write, send } = useAssistant();
   const text = useAssistantPart(({ text }) => text);
   const working = useAssistantPart(({ working }) => working);
+  const focused = useFocusReturn(working);
   return (
     <div className="composer">
       <Attachments />
@@ -46,6 +47,8 @@ export function Composer({ field }: { field: RefObject<HTMLTextAreaElement | nul
   function sendWithEnter(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
+    // The field is closed until the assistant has answered.
+    focused.current = () => field.current;
     void send();
   }
 }

@@ -9,14 +9,8 @@ import { MessageBubble } from './message-bubble.tsx';
 export function Messages() {
   const session = useAssistantPart(({ session }) => session?.id);
   const messages = useAssistantPart(({ messages }) => messages);
+  const working = useAssistantPart(({ working }) => working);
   const [enlarged, enlarge] = useState<string | null>(null);
-  if (!session || messages.length === 0)
-    return (
-      <div className="conversation-messages">
-        <div>{session ? <Waiting /> : <Unread />}</div>
-        {session && <NothingSaid />}
-      </div>
-    );
   const photos = messages.flatMap(({ attachments }) =>
     attachments
       .filter(({ kind, src }) => kind === 'image' && src)
@@ -25,21 +19,36 @@ export function Messages() {
   return (
     // Another session begins at its end, too.
     <div key={session} className="conversation-messages" role="log" aria-label="对话">
-      <Waiting />
-      <ol>
-        {messages.map(message => (
-          <MessageBubble key={message.id} message={message} enlarge={enlarge} />
-        ))}
-      </ol>
+      {working && <Answer />}
+      <SentInstruction />
+      {!session && <Unread />}
+      {session && messages.length === 0 && !working && (
+        <EmptyState title="还没有消息" text="说出要做的事，或点“使用帮助”看几个例子。" />
+      )}
+      {messages.length > 0 && (
+        <ol>
+          {messages.map(message => (
+            <MessageBubble key={message.id} message={message} enlarge={enlarge} />
+          ))}
+        </ol>
+      )}
       <LargePhotos photos={photos} shown={enlarged} show={enlarge} />
     </div>
   );
 }
 
-function NothingSaid() {
-  const working = useAssistantPart(({ working }) => working);
-  if (working) return null;
-  return <EmptyState title="还没有消息" text="说出要做的事，或点“使用帮助”看几个例子。" />;
+/** Stands here until it is one of the messages. An instruction for a plan never is. */
+function SentInstruction() {
+  const sent = useAssistantPart(({ sent }) => sent);
+  const isMessage = useAssistantPart(({ sent, messages }) =>
+    messages.slice(-2).some(({ role, content }) => role === 'user' && content === sent?.text.trim()),
+  );
+  if (!sent || isMessage) return null;
+  return (
+    <div className="message" data-role="user">
+      <p className="bubble">{sent.text.trim() || sent.files.map(({ name }) => name).join('、')}</p>
+    </div>
+  );
 }
 
 function Unread() {
@@ -52,11 +61,9 @@ function Unread() {
   );
 }
 
-/** The answer as far as it has come. */
-function Waiting() {
-  const working = useAssistantPart(({ working }) => working);
+/** As far as it has come. */
+function Answer() {
   const live = useAssistantPart(({ live }) => live);
-  if (!working) return null;
   return (
     <p className="bubble" role="status">
       {live || (
