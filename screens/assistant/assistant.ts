@@ -134,7 +134,8 @@ export function createAssistant(): Assistant {
       change({ ...keepEqual(known(), read), working: status.running || own !== null, readFailure: '' });
       if (sent && sent === own && !status.running) noteIdle(sent);
     } catch (failure) {
-      if (isNewest()) change({ readFailure: failureText(failure) });
+      // What is refused comes back into the field. One that stays closed would hold the seller up.
+      if (isNewest()) change({ readFailure: failureText(failure), working: own !== null });
     }
   }
 

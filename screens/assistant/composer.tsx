@@ -35,7 +35,7 @@ export function Composer({ field }: { field: RefObject<HTMLTextAreaElement | nul
           uiRole="primary"
           icon={<SendOutlined />}
           loading={working}
-          onClick={() => void send()}
+          onClick={submit}
         >
           发送
         </ActionButton>
@@ -47,7 +47,12 @@ export function Composer({ field }: { field: RefObject<HTMLTextAreaElement | nul
   function sendWithEnter(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    // The field is closed until the assistant has answered.
+    submit();
+  }
+
+  /** The field is closed until the assistant has answered. Then the seller goes on in it. */
+  function submit(): void {
+    field.current?.focus();
     focused.current = () => field.current;
     void send();
   }

@@ -27,8 +27,7 @@ export function planPageOf(text: string): PlanPage {
 export async function instructProduct(text: string): Promise<AssistantOutcome> {
   const jobs = await invokeInBackground('sop.list', { rows: true }, READ_LIMIT);
   const products = jobs.filter(({ preparation }) => preparation);
-  // Before the seller chooses one, the first is open on the plan's page.
-  const meant = meantProduct(text, products, readStored(SELECTED_PLAN) || products[0]?.id);
+  const meant = meantProduct(text, products, readStored(SELECTED_PLAN));
   const name = productName(meant);
   const product = openProduct(meant.id);
   await product.read();

@@ -68,7 +68,8 @@ function Answer() {
     <p className="bubble" role="status">
       {live || (
         <>
-          <LoadingOutlined aria-hidden="true" /> 正在处理本次指令…
+          <LoadingOutlined aria-hidden="true" />
+          正在处理本次指令…
         </>
       )}
     </p>

@@ -25,7 +25,7 @@ const PARTS_OF_PRODUCTS = /标题|主图|详情图|SKU|规格|卖点|文案|价�
 const CAN_BE_MADE_ANEW = /标题|主图|详情图|文案/;
 const NAMES_PRODUCT = /本款|当前商品|这款商品/;
 const OTHER_PARTS =
-  '可以说“修改本款标题”“重做本款主图”或“优化本款SKU文案”。\n价格、库存等其他内容，请在“商品方案”里直接修改。';
+  '可以说“修改本款标题”或“优化本款SKU文案”。\n图片、价格、库存等，请在“商品方案”里直接修改。';
 
 /** Some sellers copy a sentence with its quotation marks. */
 const AROUND = /^[\s“”"'‘’]+|[\s“”"'‘’。.！!]+$/g;
