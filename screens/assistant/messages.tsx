@@ -1,0 +1,77 @@
+import { LoadingOutlined } from '@ant-design/icons';
+import { useState } from 'react';
+import { LargePhotos } from '../kit/large-photos.tsx';
+import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
+import { useAssistant, useAssistantPart } from './assistant-context.ts';
+import { MessageBubble } from './message-bubble.tsx';
+
+/** What was said in the open session. The newest message stands at the lower edge, and stays there when an image arrives. */
+export function Messages() {
+  const session = useAssistantPart(({ session }) => session?.id);
+  const messages = useAssistantPart(({ messages }) => messages);
+  const working = useAssistantPart(({ working }) => working);
+  const [enlarged, enlarge] = useState<string | null>(null);
+  const photos = messages.flatMap(({ attachments }) =>
+    attachments
+      .filter(({ kind, src }) => kind === 'image' && src)
+      .map(({ src }) => ({ key: src, path: src })),
+  );
+  return (
+    // Another session begins at its end, too.
+    <div key={session} className="conversation-messages" role="log" aria-label="对话">
+      {working && <Answer />}
+      <SentInstruction />
+      {!session && <Unread />}
+      {session && messages.length === 0 && !working && (
+        <EmptyState title="还没有消息" text="说出要做的事，或点“使用帮助”看几个例子。" />
+      )}
+      {messages.length > 0 && (
+        <ol>
+          {messages.map(message => (
+            <MessageBubble key={message.id} message={message} enlarge={enlarge} />
+          ))}
+        </ol>
+      )}
+      <LargePhotos photos={photos} shown={enlarged} show={enlarge} />
+    </div>
+  );
+}
+
+/** Stands here until it is one of the messages. An instruction for a plan never is. */
+function SentInstruction() {
+  const sent = useAssistantPart(({ sent }) => sent);
+  const isMessage = useAssistantPart(({ sent, messages }) =>
+    messages.slice(-2).some(({ role, content }) => role === 'user' && content === sent?.text.trim()),
+  );
+  if (!sent || isMessage) return null;
+  return (
+    <div className="message" data-role="user">
+      <p className="bubble">{sent.text.trim() || sent.files.map(({ name }) => name).join('、')}</p>
+    </div>
+  );
+}
+
+function Unread() {
+  const { read } = useAssistant();
+  const reason = useAssistantPart(({ readFailure }) => readFailure);
+  return reason ? (
+    <FailedState title="会话没有读取成功" reason={reason} retry={read} />
+  ) : (
+    <LoadingState text="正在读取会话…" />
+  );
+}
+
+/** As far as it has come. */
+function Answer() {
+  const live = useAssistantPart(({ live }) => live);
+  return (
+    <p className="bubble" role="status">
+      {live || (
+        <>
+          <LoadingOutlined aria-hidden="true" />
+          正在处理本次指令…
+        </>
+      )}
+    </p>
+  );
+}
