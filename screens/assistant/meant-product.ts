@@ -15,7 +15,7 @@ const SEVERAL = '有几个商品都叫这个名称。请先在“商品方案”
  * The product whose plan an instruction is about: the one that it names, or else the open one. Fails with what the seller can do
  * when there is none.
  */
-export function meantProduct(text: string, products: readonly JobView[], openId: string | null): JobView {
+export function meantProduct(text: string, products: readonly JobView[], openId?: string): JobView {
   const open = products.find(({ id }) => id === openId);
   const named = products.filter(product => text.includes(productName(product)));
   // “保鲜盒” is a part of “玻璃保鲜盒”.

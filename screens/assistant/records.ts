@@ -1,6 +1,7 @@
 import type { RememberedProduct } from '../../contract/assistant.ts';
 import type { CommanderTask } from '../../contract/commander.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { readStored, SELECTED_PLAN } from '../kit/storage.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
 import { productName } from '../plan/product-picker.tsx';
 
@@ -8,21 +9,27 @@ import { productName } from '../plan/product-picker.tsx';
 export interface AssistantRecords {
   tasks: readonly CommanderTask[];
   products: readonly RememberedProduct[];
+  /** The id of the product whose plan is open. The assistant may not know it. */
+  openProduct: string;
 }
 
 export async function readRecords(): Promise<AssistantRecords> {
-  const [tasks, records] = await Promise.all([
+  const [tasks, products] = await Promise.all([
     invokeInBackground('commander.list', {}, READ_LIMIT),
-    invokeInBackground('agent.records', { action: 'list' }, READ_LIMIT),
+    readProducts(),
   ]);
-  const { items = [], epoch, sync_required } = records;
-  if (!sync_required || epoch === undefined) return { tasks, products: items };
+  return { tasks, products, openProduct: readStored(SELECTED_PLAN) ?? '' };
+}
+
+async function readProducts(): Promise<readonly RememberedProduct[]> {
+  const list = () => invokeInBackground('agent.records', { action: 'list' }, READ_LIMIT);
+  const { items = [], epoch, sync_required } = await list();
+  if (!sync_required || epoch === undefined) return items;
   // The seller had products before the assistant remembered any.
   const jobs = await invokeInBackground('sop.list', { rows: true }, READ_LIMIT);
   const known = jobs
     .filter(({ preparation }) => preparation)
     .map(job => ({ id: job.id, name: productName(job) }));
-  await invokeInBackground('agent.records', { action: 'sync', epoch, items: known });
-  const { items: synced = [] } = await invokeInBackground('agent.records', { action: 'list' }, READ_LIMIT);
-  return { tasks, products: synced };
+  await invokeInBackground('agent.records', { action: 'sync', epoch, items: known }, READ_LIMIT);
+  return (await list()).items ?? [];
 }

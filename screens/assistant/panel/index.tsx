@@ -1,7 +1,61 @@
+import { useEffect, useState } from 'react';
+import { ActionButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
+import { usePolled } from '../../kit/polling.ts';
+import { SELECTED_PLAN, writeStored } from '../../kit/storage.ts';
+import { onWindowEvent } from '../../kit/window-events.ts';
+import type { Place } from '../../plan/plan-editor/editor.ts';
+import { readRecords } from '../records.ts';
+import { CurrentWork } from '../session-run/index.tsx';
+import { CurrentProduct } from './current-product.tsx';
+import { ForgetButton } from './forget-button.tsx';
+import { type DrawerPlace, RecordsDrawer } from './records-drawer.tsx';
+import { useDeletion } from './use-deletion.ts';
+import './panel.css';
+
+const POLL_MS = 4000;
 
 /** What the assistant remembers, the current product, and what it writes now. */
 export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
-  void navigate;
-  return <aside />;
+  const records = usePolled(POLL_MS, readRecords);
+  const { content, read, show } = records;
+  const deletion = useDeletion(read);
+  const [place, go] = useState<DrawerPlace>();
+  const [details, showDetails] = useState<Place>();
+  useEffect(() => onWindowEvent('plan-list-changed', () => void read()), [read]);
+
+  const current = content?.products.find(({ id }) => id === content.openProduct);
+  const openProduct = (id: string) => {
+    writeStored(SELECTED_PLAN, id);
+    if (content) show({ content: { ...content, openProduct: id } });
+    go(undefined);
+    showDetails({ part: 'contents' });
+  };
+
+  return (
+    <aside className="assistant-panel" aria-label="助手记录">
+      <section className="panel page-bar controls" aria-label="记录">
+        <ActionButton size="small" onClick={() => go({ tab: 'tasks' })}>
+          历史记录
+        </ActionButton>
+        <ActionButton size="small" onClick={() => go({ tab: 'sessions' })}>
+          全部会话
+        </ActionButton>
+        <div className="controls-end">
+          <ForgetButton disabled={deletion.busy} run={deletion.clear}>
+            清空助手记录
+          </ForgetButton>
+        </div>
+      </section>
+      {current && (
+        <CurrentProduct
+          key={current.id}
+          remembered={current}
+          {...{ details, showDetails, navigate, deletion }}
+        />
+      )}
+      <CurrentWork openJob={({ id }) => go({ tab: 'jobs', job: id })} />
+      <RecordsDrawer {...{ records, deletion, openProduct, place, go }} />
+    </aside>
+  );
 }
