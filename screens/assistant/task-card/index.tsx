@@ -1,11 +1,11 @@
 import { Alert, Collapse } from 'antd';
 import { useEffect, useReducer, useState } from 'react';
 import { type CommanderStep, type CommanderTask, TASK_ACTIONS } from '../../../contract/commander.ts';
-import { isRecord } from '../../../contract/payload.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { ActionButton, RunButton, useFocusInPlace } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { localizePayload, maskPayload } from '../../kit/payload-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { failureText } from '../../kit/ui-report.ts';
 import { EditDialog } from './edit-dialog.tsx';
@@ -151,16 +151,13 @@ function StepDetails({
       {error && <Alert type="error" showIcon title={userErrorText(error)} />}
       {message && <p>{message}</p>}
       {outcome !== null && outcome !== undefined && (
-        <section className="task-step-result" aria-label="执行结果">
-          <AgentParamsView value={isRecord(outcome) ? withoutEmpty(outcome) : outcome} />
-        </section>
+        <details>
+          <summary>查看原始信息</summary>
+          <pre>{JSON.stringify(localizePayload(maskPayload(outcome)), null, 2)}</pre>
+        </details>
       )}
     </div>
   );
-}
-
-function withoutEmpty(record: object): object {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== '' && value !== null));
 }
 
 interface ButtonsProps {
