@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { beforeEach, mock, test } from 'node:test';
+import { beforeEach, test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act, createElement } from 'react';
 import type { RecordsReply, RecordsRequest } from '../../contract/assistant.ts';
@@ -60,8 +60,7 @@ test('everything is cleared only after a yes, and the conversation hears of it',
 });
 
 test('work is stopped for a deletion only after a yes', async () => {
-  answer = request =>
-    'stop' in request ? { done: true } : { running: true, message: '正在回答你的指令' };
+  answer = request => ('stop' in request ? { done: true } : { running: true, message: '正在回答你的指令' });
   const kept = clearAssistantRecords(SESSION);
   assert.match(await press('保留'), /^正在回答你的指令。/);
   assert.equal(await kept, 'declined');
@@ -83,7 +82,7 @@ test('a deletion that takes long, is refused or has no answer is never reported 
       deleted => (end = deleted),
       ({ message }) => (end = message),
     );
-    for (; end === undefined; mock.timers.tick(500)) await new Promise(setImmediate);
+    for (; end === undefined; t.mock.timers.tick(500)) await new Promise(setImmediate);
     return end;
   }
   assert.equal(await ended(() => (sent.length > 3 ? { done: true } : { pending: true })), 'done');
