@@ -8,7 +8,7 @@ import type { Place } from '../../plan/plan-editor/editor.ts';
 import { readRecords } from '../records.ts';
 import { CurrentWork } from '../session-run/index.tsx';
 import { CurrentProduct } from './current-product.tsx';
-import { ForgetButton } from './forget-button.tsx';
+import { QuietDeleteButton } from './delete-button.tsx';
 import { type DrawerPlace, RecordsDrawer } from './records-drawer.tsx';
 import { useDeletion } from './use-deletion.ts';
 import './panel.css';
@@ -49,9 +49,9 @@ export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
           全部会话
         </ActionButton>
         <div className="controls-end steady-buttons">
-          <ForgetButton disabled={deletion.busy} run={deletion.clear}>
+          <QuietDeleteButton busy={deletion.busy} run={deletion.clear}>
             清空助手记录
-          </ForgetButton>
+          </QuietDeleteButton>
         </div>
       </section>
       {current && (
