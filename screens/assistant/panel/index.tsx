@@ -32,7 +32,7 @@ export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
     [read],
   );
 
-  const openProduct = (id: string) => {
+  const showProduct = (id: string) => {
     writeStored(SELECTED_PLAN, id);
     choose(id);
     go(undefined);
@@ -58,7 +58,7 @@ export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
         <CurrentProduct key={current} id={current} {...{ details, showDetails, navigate, deletion }} />
       )}
       <CurrentWork openJob={({ id }) => go({ tab: 'jobs', job: id })} />
-      <RecordsDrawer {...{ records, deletion, current, openProduct, place, go }} />
+      <RecordsDrawer {...{ records, deletion, current, showProduct, place, go }} />
     </aside>
   );
 }
