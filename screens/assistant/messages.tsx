@@ -1,5 +1,6 @@
 import { LoadingOutlined } from '@ant-design/icons';
 import { useState } from 'react';
+import { useFocusInPlace } from '../kit/actions/index.ts';
 import { LargePhotos } from '../kit/large-photos.tsx';
 import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
 import { useAssistant, useAssistantPart } from './assistant-context.ts';
@@ -11,6 +12,8 @@ export function Messages() {
   const messages = useAssistantPart(({ messages }) => messages);
   const working = useAssistantPart(({ working }) => working);
   const [enlarged, enlarge] = useState<string | null>(null);
+  // A deleted message takes its button with it.
+  const part = useFocusInPlace('conversation');
   const photos = messages.flatMap(({ attachments }) =>
     attachments
       .filter(({ kind, src }) => kind === 'image' && src)
@@ -18,7 +21,7 @@ export function Messages() {
   );
   return (
     // Another session begins at its end, too.
-    <div key={session} className="conversation-messages" role="log" aria-label="对话">
+    <div key={session} ref={part} className="conversation-messages" role="log" aria-label="对话">
       {working && <Answer />}
       <SentInstruction />
       {!session && <Unread />}
