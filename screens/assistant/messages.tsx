@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useFocusInPlace } from '../kit/actions/index.ts';
 import { LargePhotos } from '../kit/large-photos.tsx';
 import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
+import type { AssistantState } from './assistant.ts';
 import { useAssistant, useAssistantPart } from './assistant-context.ts';
 import { MessageBubble } from './message-bubble.tsx';
 
@@ -10,6 +11,7 @@ import { MessageBubble } from './message-bubble.tsx';
 export function Messages() {
   const session = useAssistantPart(({ session }) => session?.id);
   const messages = useAssistantPart(({ messages }) => messages);
+  const sent = useAssistantPart(sentText);
   const working = useAssistantPart(({ working }) => working);
   const [enlarged, enlarge] = useState<string | null>(null);
   // A deleted message takes its button with it.
@@ -23,9 +25,13 @@ export function Messages() {
     // Another session begins at its end, too.
     <div key={session} ref={part} className="conversation-messages" role="log" aria-label="对话">
       {working && <Answer />}
-      <SentInstruction />
+      {sent && (
+        <div className="message" data-role="user">
+          <p className="bubble">{sent}</p>
+        </div>
+      )}
       {!session && <Unread />}
-      {session && messages.length === 0 && !working && (
+      {session && messages.length === 0 && !working && !sent && (
         <EmptyState title="还没有消息" text="说出要做的事，或点“使用帮助”看几个例子。" />
       )}
       {messages.length > 0 && (
@@ -40,18 +46,15 @@ export function Messages() {
   );
 }
 
-/** Stands here until it is one of the messages. An instruction for a plan never is. */
-function SentInstruction() {
-  const sent = useAssistantPart(({ sent }) => sent);
-  const isMessage = useAssistantPart(({ sent, messages }) =>
-    messages.slice(-2).some(({ role, content }) => role === 'user' && content === sent?.text.trim()),
-  );
-  if (!sent || isMessage) return null;
-  return (
-    <div className="message" data-role="user">
-      <p className="bubble">{sent.text.trim() || sent.files.map(({ name }) => name).join('、')}</p>
-    </div>
-  );
+/**
+ * The last instruction until it is one of the messages. One for a plan never is, and stays beside what has become of it. Empty
+ * when there is none.
+ */
+function sentText({ sent, outcome, messages }: AssistantState): string {
+  if (!sent) return outcome?.instruction ?? '';
+  const text = sent.text.trim();
+  const isMessage = messages.slice(-2).some(({ role, content }) => role === 'user' && content === text);
+  return isMessage ? '' : text || sent.files.map(({ name }) => name).join('、');
 }
 
 function Unread() {
