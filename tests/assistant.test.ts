@@ -29,8 +29,8 @@ async function say(text: string): Promise<void> {
 
 /** What the field has once it is open again. */
 async function typed(): Promise<string> {
-  const field = await page.locator<HTMLTextAreaElement>(FIELD).waitHandle();
-  return field.evaluate(({ value }) => value);
+  const field = await page.locator(FIELD).waitHandle();
+  return field.evaluate(field => (field as HTMLTextAreaElement).value);
 }
 
 test('the help names a sentence that gives the open product another title', async () => {

@@ -1,5 +1,5 @@
 import { LoadingOutlined } from '@ant-design/icons';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useFocusInPlace } from '../kit/actions/index.ts';
 import { LargePhotos } from '../kit/large-photos.tsx';
 import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
@@ -16,6 +16,10 @@ export function Messages() {
   const [enlarged, enlarge] = useState<string | null>(null);
   // A deleted message takes its button with it.
   const part = useFocusInPlace('conversation');
+  // Who reads earlier messages goes on reading, until they say something themselves.
+  useEffect(() => {
+    if (sent) part.current?.scrollTo({ top: 0 });
+  }, [sent, part]);
   const photos = messages.flatMap(({ attachments }) =>
     attachments
       .filter(({ kind, src }) => kind === 'image' && src)
