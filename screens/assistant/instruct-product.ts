@@ -35,6 +35,8 @@ export async function instructProduct(text: string): Promise<AssistantOutcome> {
   if (!job) throw new Error(readFailure);
   if (work) throw new Error(`“${name}”${work.label}。请等它结束，再说一次。`);
   writeStored(SELECTED_PLAN, meant.id);
+  // Without it, the product is only missing among the records.
+  invokeInBackground('agent.records', { action: 'reference', id: meant.id, name }).catch(() => {});
   fireWindowEvent('plan-list-changed');
 
   let isMade = false;

@@ -22,7 +22,11 @@ export function RecordList({ empty, children }: ListProps) {
   });
   return (
     <section ref={list} className="record-list">
-      {Children.toArray(children).length > 0 ? <ul>{children}</ul> : <EmptyState {...empty} />}
+      {Children.toArray(children).length > 0 ? (
+        <ul className="steady-buttons">{children}</ul>
+      ) : (
+        <EmptyState {...empty} />
+      )}
     </section>
   );
 }
@@ -48,7 +52,8 @@ export function RecordRow({ name, state, isOpen, open, closedReason, busy, remov
       <span>{name}</span>
       {state && (
         <>
-          ・<StatusTag status={state} />
+          {' · '}
+          <StatusTag status={state} />
         </>
       )}
     </>
