@@ -25,6 +25,8 @@ import { instructProduct, planPageOf } from './instruct-product.ts';
 export interface AssistantOutcome extends Outcome {
   /** Where the seller finds what it speaks of. Without an id, it is the product whose plan is open. */
   plan?: { id?: string; page: PlanPage };
+  /** The instruction that has led to it, when that is none of the session's messages. */
+  instruction?: string;
 }
 
 /** What the seller has entered. */
@@ -175,7 +177,7 @@ export function createAssistant(): Assistant {
     change({ working: true, live: '', outcome: null, sent, text: '', files: isAboutPlan ? files : [] });
     try {
       const outcome = isAboutPlan
-        ? await instructProduct(content)
+        ? { ...(await instructProduct(content)), instruction: content }
         : await chat(session.id, content, files, lost.promise);
       if (own === request) change({ outcome });
     } catch (failure) {
