@@ -33,6 +33,24 @@ export type CommanderTaskState =
   | 'missed'
   | 'cancelled';
 
+export type CommanderTaskAction = 'confirm' | 'execute' | 'revise' | 'pause' | 'resume' | 'stop';
+
+/** What the seller may do with a task in each state. */
+export const TASK_ACTIONS: Readonly<Record<CommanderTaskState, readonly CommanderTaskAction[]>> = {
+  draft: ['confirm', 'revise', 'stop'],
+  confirmed: ['execute', 'revise', 'stop'],
+  scheduled: ['pause', 'stop'],
+  running: ['pause', 'stop'],
+  paused: ['resume', 'stop'],
+  stopping: ['stop'],
+  updating: [],
+  completed: [],
+  failed: ['resume', 'stop'],
+  uncertain: ['stop'],
+  missed: ['revise', 'stop'],
+  cancelled: ['revise'],
+};
+
 export interface CommanderGroup {
   title: string;
   operations: { action: string; before: unknown; payload: unknown }[];
