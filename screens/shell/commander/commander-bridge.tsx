@@ -1,7 +1,5 @@
 import { Suspense, useEffect, useRef, useState } from 'react';
-import type { Palette } from '../../../contract/appearance.ts';
-import type { CommanderUiRequest } from '../../../contract/commander.ts';
-import type { PageKey } from '../../../contract/pages.ts';
+import { type CommanderUiRequest, STEP_PAGES, STEP_PALETTES } from '../../../contract/commander.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { connectionForm } from '../../kit/connection-form.ts';
 import type { Navigate } from '../../kit/navigate.ts';
@@ -25,22 +23,6 @@ const ACTIONS: Readonly<Record<string, (args: Arguments, screens: Screens) => un
   'appearance.set': changePalette,
   'page.open': openPage,
 };
-
-const PALETTES: readonly Palette[] = ['blue', 'teal', 'business'];
-
-const PAGES: readonly PageKey[] = [
-  'home',
-  'stores',
-  'builder',
-  'tasks',
-  'materials',
-  'runs',
-  'marketing',
-  'agent',
-  'commander',
-  'settings',
-  'version',
-];
 
 /** Does on screen what the task commander asks for, and tells the seller when it waits for them. */
 export function CommanderUiBridge({ navigate }: { navigate: Navigate }) {
@@ -133,14 +115,14 @@ async function showConnection() {
 }
 
 function changePalette({ theme }: Arguments, { setPalette }: Screens) {
-  const palette = PALETTES.find(key => key === theme);
+  const palette = STEP_PALETTES.find(key => key === theme);
   if (!palette) throw new Error('没有这种界面配色');
   setPalette?.(palette);
   return { theme: palette, applied: true };
 }
 
 async function openPage({ page }: Arguments, { navigate }: Screens) {
-  const known = PAGES.find(key => key === page);
+  const known = STEP_PAGES.find(key => key === page);
   if (!known) throw new Error('不能打开这个页面');
   if (!(await navigate(known))) throw new Error('当前页面还不能离开，没有打开所需的页面');
   return { page: known, opened: true };
