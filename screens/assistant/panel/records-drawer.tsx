@@ -8,7 +8,7 @@ import type { usePolled } from '../../kit/polling.ts';
 import { useAssistant, useAssistantPart } from '../assistant-context.ts';
 import type { AssistantRecords } from '../records.ts';
 import { AgentSessionRunView } from '../session-run/index.tsx';
-import { AgentPlanCard } from '../task-card/index.tsx';
+import { AgentPlanCard, agentPlanStateLabel } from '../task-card/index.tsx';
 import { RecordList, RecordRow } from './record-list.tsx';
 import type { Deletion } from './use-deletion.ts';
 
@@ -80,7 +80,7 @@ function TasksTab({ records, deletion: { busy, remove } }: TabProps) {
                 <RecordRow
                   key={id}
                   name={title}
-                  state={state}
+                  state={agentPlanStateLabel(state)}
                   isOpen={id === chosen}
                   open={() => choose(id)}
                   busy={busy}
