@@ -147,6 +147,11 @@ export interface MarketingTask {
   observation: Record<string, unknown> | null;
 }
 
+/** Only what was certainly not submitted. */
+export function mayStartAgain({ status, submitted, submit_intent }: MarketingTask): boolean {
+  return !submitted && !submit_intent && (status === '失败' || status === '待执行');
+}
+
 /** The longest name of each kind of activity. */
 export const LONGEST_NAMES: Record<MarketingKind, number> = {
   full: 80,
@@ -159,6 +164,14 @@ export const LONGEST_NAMES: Record<MarketingKind, number> = {
 export const LONGEST_NOTE = 15;
 
 type Form = MarketingForm;
+
+/**
+ * The kind with the most choices: its type, its tiers, a discount as a part of the price, and for each product whether its SKUs
+ * have discounts of their own.
+ */
+export function isPromotion({ kind }: Pick<Form, 'kind'>): boolean {
+  return kind === 'promotion';
+}
 
 /** Ends when its stock is sold out. */
 export function endsWithStock({ kind, promotion_type }: Form): boolean {
@@ -204,6 +217,21 @@ export function hasStocks(form: Form, item: Pick<MarketingItem, 'stock_mode'>): 
 /** Whether the seller can add the two extra reductions. */
 export function hasExtras(form: Form): boolean {
   return form.kind === 'coupon' || form.kind === 'new_customer' || endsWithStock(form);
+}
+
+/** Whether these two have amounts. */
+export function hasExtraAmounts(form: Form): boolean {
+  return hasExtras(form) && !endsWithStock(form);
+}
+
+/** Whether the hours of each day can take the place of `times`. */
+export function canBeDaily(form: Form): boolean {
+  return endsWithTime(form) && form.tiers === 1;
+}
+
+/** Whether the activity can begin anew after its end. */
+export function canRenew(form: Form): boolean {
+  return isPromotion(form) && form.tiers === 1 && !form.daily;
 }
 
 /** What has a discount of its own: a product, or one of its SKUs. */

@@ -1,10 +1,10 @@
 import { type Draft, skuLabel } from '../../contract/drafts.ts';
 import { amountText, typedPrice } from '../../contract/money.ts';
 import type { DraftEditor } from '../builder/draft-editor/index.ts';
-import { typedStock } from '../builder/sku-table/typed-counts.ts';
 import { withStoreOffer } from '../builder/store-prices-and-stocks.ts';
 import { TextCell } from '../kit/sku-table/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
+import { typedStock } from '../kit/typed-counts.ts';
 
 interface Props {
   /** The store's id. */

@@ -1,6 +1,130 @@
-import type { LeaveGuardSlot } from '../kit/navigate.ts';
+import { useEffect, useState } from 'react';
+import type { DiscountedSku, MarketingItem } from '../../contract/marketing.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
+import { ask, useFocusInPlace } from '../kit/actions/index.ts';
+import { cachedInvoke } from '../kit/cache.ts';
+import { guardWindow } from '../kit/keep-window-open.ts';
+import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
+import { EmptyState, FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
+import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
+import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
+import { useAnswer } from '../kit/use-answer.ts';
+import { MarketingPlanForm } from './form/index.tsx';
+import { marketingItemKey } from './items.ts';
+import { NewPlanButton, PLAN_PLACE } from './new-plan-button.tsx';
+import { createOpenPlan } from './open-plan.ts';
+import { OpenPlanContext, useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
+import { MarketingProductPicker, MarketingSkuPicker } from './pickers/index.tsx';
+import { PlanBar } from './plan-bar.tsx';
+import { PlanNotice } from './plan-notice.tsx';
+import { MarketingTaskList } from './tasks/index.tsx';
+import { TopRow } from './top-row.tsx';
+import './marketing.css';
 
-export function MarketingPage({ leaveGuard }: { leaveGuard: LeaveGuardSlot }) {
-  void [leaveGuard];
-  return <div className="page" />;
+interface Props {
+  navigate: Navigate;
+  leaveGuard: LeaveGuardSlot;
+}
+
+/** A discount for many products in several stores: planned and checked here, and then handed to the assistant. */
+export function MarketingPage({ navigate, leaveGuard }: Props) {
+  const [plan] = useState(() => createOpenPlan(ask));
+  useEffect(() => void plan.start(), [plan]);
+  useEffect(() => guardWindow(plan), [plan]);
+  useEffect(() => {
+    leaveGuard.current = plan.leave;
+    return () => {
+      leaveGuard.current = null;
+    };
+  }, [leaveGuard, plan]);
+
+  return (
+    <OpenPlanContext value={plan}>
+      <div className="page marketing">
+        <TopRow />
+        <PlanArea navigate={navigate} />
+        <RegionErrorBoundary region="Marketing.Tasks">
+          <MarketingTaskList />
+        </RegionErrorBoundary>
+      </div>
+    </OpenPlanContext>
+  );
+}
+
+function PlanArea({ navigate }: Pick<Props, 'navigate'>) {
+  const id = useOpenPlanPart(state => state.plan?.id);
+  const isBusy = useOpenPlanPart(state => state.work !== '');
+  const { content: stores, failure, read } = useAnswer('stores', () => cachedInvoke('stores.list'));
+  const [isChoosing, setChoosing] = useState(false);
+  const [itemKey, chooseSkusOf] = useState('');
+  const place = useFocusInPlace(PLAN_PLACE);
+  if (!id) return <NoPlan />;
+  return (
+    <>
+      {failure === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}
+      {failure && failure !== SETUP_REQUIRED_PHRASE && (
+        <FailedNotice inForm title="店铺加载失败" reason={failure} retry={read} />
+      )}
+      <div ref={place} className="marketing-form" inert={isBusy}>
+        <RegionErrorBoundary key={id} region="Marketing.Form">
+          <MarketingPlanForm
+            stores={stores}
+            chooseProducts={() => setChoosing(true)}
+            chooseSkus={chooseSkusOf}
+          />
+        </RegionErrorBoundary>
+      </div>
+      <PlanBar />
+      {isChoosing && stores && <ProductChoice stores={stores} close={() => setChoosing(false)} />}
+      {itemKey && <SkuChoice itemKey={itemKey} close={() => chooseSkusOf('')} />}
+    </>
+  );
+}
+
+function NoPlan() {
+  const plan = useOpenPlan();
+  const isRead = useOpenPlanPart(state => state.plans !== undefined);
+  const failure = useOpenPlanPart(state => state.failure);
+  return (
+    <>
+      <section className={isRead ? 'panel' : 'panel appears-late'}>
+        {isRead ? (
+          <EmptyState
+            title="还没有打开营销方案"
+            text="在上方选择一个方案，或新建方案。"
+            actions={<NewPlanButton type="primary" uiRole="primary" />}
+          />
+        ) : failure ? (
+          <FailedState title="营销方案没有读取成功" reason={failure} retry={plan.start} />
+        ) : (
+          <LoadingState text="正在读取营销方案…" />
+        )}
+      </section>
+      {isRead && <PlanNotice />}
+    </>
+  );
+}
+
+function ProductChoice({ stores, close }: { stores: StoreRecord[]; close(): void }) {
+  const plan = useOpenPlan();
+  const form = useOpenPlanPart(state => state.form);
+  if (!form) return null;
+  const choose = (items: MarketingItem[]) => {
+    plan.patch({ items });
+    close();
+  };
+  return <MarketingProductPicker stores={stores} form={form} onCancel={close} onOk={choose} />;
+}
+
+function SkuChoice({ itemKey, close }: { itemKey: string; close(): void }) {
+  const plan = useOpenPlan();
+  const items = useOpenPlanPart(state => state.form?.items);
+  const item = items?.find(item => marketingItemKey(item) === itemKey);
+  if (!items || !item) return null;
+  const choose = (skus: DiscountedSku[]) => {
+    plan.patch({ items: items.map(other => (other === item ? { ...item, skus } : other)) });
+    close();
+  };
+  return <MarketingSkuPicker item={item} onCancel={close} onOk={choose} />;
 }

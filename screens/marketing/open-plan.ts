@@ -1,20 +1,22 @@
 import type {
   Discount,
   ListedMarketingPlan,
+  MarketingCapabilities,
   MarketingCheck,
   MarketingForm,
   MarketingPlan,
   MarketingTask,
   MarketingTemplate,
 } from '../../contract/marketing.ts';
-import { REVISION_CONFLICT } from '../../contract/phrases.ts';
+import { leavesDoubt, REVISION_CONFLICT } from '../../contract/phrases.ts';
 import type { Ask } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
 import type { Guarded } from '../kit/keep-window-open.ts';
-import { readPageState, writePageState } from '../kit/page-state.ts';
+import { oneAtATime } from '../kit/one-at-a-time.ts';
+import { readStored, writeStored } from '../kit/storage.ts';
 import { READ_LIMIT, SAVE_LIMIT, type TimeLimit, withTimeLimit } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { isTypingTaken, mayLeaveTyping, settleTyping } from '../kit/unsaved-texts.ts';
@@ -24,13 +26,14 @@ export interface MarketingState {
   /** Undefined until they were read. */
   plans?: readonly ListedMarketingPlan[];
   templates?: readonly MarketingTemplate[];
+  capabilities?: MarketingCapabilities;
   /** The open plan as it is stored. */
   plan: MarketingPlan | null;
-  /** The same with the seller's edits. */
+  /** The same with the seller's edits. Without any, it is the same object. */
   form: MarketingForm | null;
   /** What runs now, such as “正在保存方案”; empty when nothing does. Meanwhile, the plan can't be changed. */
   work: string;
-  /** What the last check of this version has found. */
+  /** What the last check of this version has found. A hand-over takes its place. */
   check: MarketingCheck | null;
   /** What has become of this version after it was handed over. */
   task: MarketingTask | null;
@@ -46,7 +49,8 @@ export interface MarketingState {
 
 /** The marketing plan that the seller works on. Nothing here throws, unless it says so: the state tells what has failed. */
 export interface OpenMarketingPlan extends Followed<MarketingState>, Guarded {
-  readLists(): Promise<void>;
+  /** Reads the lists, and opens the plan that was open last. */
+  start(): Promise<void>;
   /** Opens a plan, or a new one. What was edited in the last one is saved first. */
   open(id?: string): Promise<void>;
   openTemplate(id: string): Promise<void>;
@@ -57,8 +61,10 @@ export interface OpenMarketingPlan extends Followed<MarketingState>, Guarded {
   save(): Promise<boolean>;
   saveAsTemplate(): Promise<boolean>;
   check(): Promise<void>;
-  /** Hands the plan over, once for each of its versions. */
-  handOver(): Promise<void>;
+  /** Hands the plan over, once for each of its versions. Answers its task. */
+  handOver(): Promise<MarketingTask | undefined>;
+  /** For the list of tasks, which follows them. The open plan then knows how far its own one is. Fails with the reason. */
+  readTasks(): Promise<readonly MarketingTask[]>;
   /** Drops the edits, and shows what is stored. */
   reload(): Promise<void>;
   clearFailure(): void;
@@ -69,15 +75,17 @@ export interface OpenMarketingPlan extends Followed<MarketingState>, Guarded {
 export const NO_BULK: Discount = { mode: 'reduction', values: [] };
 
 /** The key for the id of the plan that was open last. */
-const LAST_PLAN = 'marketing.plan';
+const LAST_PLAN = 'marketing.selected';
 /** How long the seller waits for a save before they are asked whether to leave without it. */
 const LEAVE_MS = 3000;
 
 const HAND_OVER_LIMIT: TimeLimit = {
   limitMs: 15_000,
-  unanswered: '软件没有回应，任务列表里还没有这次任务。请先刷新任务，再决定是否重新交给助手。',
+  unanswered: '软件没有答复，是否已交给助手还未知。可以再交一次，不会重复提交。',
 };
 const BUSY = '请等待当前保存完成';
+const SAVING = '正在保存方案';
+const OPENING = '正在打开方案';
 
 /** `ask` answers true when the seller agrees. */
 export function createOpenPlan(ask: Ask): OpenMarketingPlan {
@@ -92,51 +100,83 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     isOutdated: false,
     bulk: NO_BULK,
   });
+  const inTurn = oneAtATime();
   /** What was sent in a save without an answer. */
   let unanswered: MarketingForm | null = null;
+  let tasks: readonly MarketingTask[] = [];
+  let leaving: Promise<boolean> | null = null;
 
   const isEdited = () => state().form !== (state().plan?.form ?? null);
+
+  function tell(failure: unknown): void {
+    if (failureText(failure).includes(REVISION_CONFLICT)) change({ isOutdated: true });
+    else change({ failure: userErrorText(failure) });
+  }
 
   /** One action at a time. Answers undefined when it has failed. */
   async function run<T>(work: string, action: () => Promise<T>): Promise<T | undefined> {
     if (state().work || !isTypingTaken()) return undefined;
-    change({ work, failure: '' });
-    try {
-      return await action();
-    } catch (failure) {
-      change({ failure: userErrorText(failure) });
-      return undefined;
-    } finally {
-      change({ work: '' });
-    }
+    change({ work });
+    return runNext(work, action);
+  }
+
+  /** The same, but it waits until the one before has ended. */
+  function runNext<T>(work: string, action: () => Promise<T>): Promise<T | undefined> {
+    return inTurn(async () => {
+      change({ work, failure: '' });
+      try {
+        return await action();
+      } catch (failure) {
+        tell(failure);
+        return undefined;
+      } finally {
+        change({ work: '' });
+      }
+    });
   }
 
   async function readPlans(): Promise<void> {
     const plans = await invokeInBackground('marketing.list', {}, READ_LIMIT);
-    change({ plans: keepEqual(state().plans, plans) });
+    const last = plans.find(({ id }) => id === readStored(LAST_PLAN));
+    const plan = last && !state().plan && (await invokeInBackground('marketing.get', last, READ_LIMIT));
+    change({ plans: withPlan(plans, state().plan) });
+    // The seller may have opened another one meanwhile.
+    if (plan && !state().plan && !state().work) show(plan);
   }
 
   async function readTemplates(): Promise<void> {
-    const templates = await manage({ action: 'template_list' }, READ_LIMIT);
-    change({ templates: keepEqual(state().templates, templates) });
+    change({ templates: await manage({ action: 'template_list' }, READ_LIMIT) });
   }
 
-  async function readLists(): Promise<void> {
-    const tell = (failure: unknown) => change({ failure: userErrorText(failure) });
-    await Promise.all([readPlans().catch(tell), readTemplates().catch(tell)]);
+  async function readCapabilities(): Promise<void> {
+    change({ capabilities: await manage({ action: 'capabilities' }, READ_LIMIT) });
   }
 
-  function select(plan: MarketingPlan): void {
+  async function readTasks(): Promise<readonly MarketingTask[]> {
+    tasks = await manage({ action: 'task_list' }, READ_LIMIT);
+    const { plan, work, task } = state();
+    if (!work && !isEdited()) change({ task: keepEqual(task, taskOf(plan) ?? task) });
+    return tasks;
+  }
+
+  function taskOf(plan: MarketingPlan | null): MarketingTask | null {
+    return tasks.find(({ plan_id, revision }) => plan_id === plan?.id && revision === plan.revision) ?? null;
+  }
+
+  function show(plan: MarketingPlan): void {
     unanswered = null;
-    writePageState(LAST_PLAN, plan.id);
+    writeStored(LAST_PLAN, plan.id);
     change({
-      ...{ plan, form: plan.form, bulk: NO_BULK },
-      ...{ check: null, task: null, wasFound: false, isOutdated: false },
+      ...{ plan, form: plan.form, plans: withPlan(state().plans, plan), bulk: NO_BULK },
+      ...{ check: null, task: taskOf(plan), wasFound: false, isOutdated: false },
     });
   }
 
-  function edit(form: MarketingForm): void {
-    if (state().form) change({ form, check: null, task: null, wasFound: false });
+  function edit(next: MarketingForm): void {
+    const { plan } = state();
+    if (!plan) return;
+    const form = keepEqual(plan.form, next);
+    change({ form, check: null, task: form === plan.form ? taskOf(plan) : null, wasFound: false });
   }
 
   /** The stored plan with all edits. Throws when it can't be saved. */
@@ -144,11 +184,16 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     const { plan, form } = state();
     if (!plan || !form) throw new Error('请先新建或选择一个方案');
     if (!isEdited()) return plan;
-    const saved = await store(plan, form);
+    const answer = await store(plan, form);
+    const saved = { ...answer, form: keepEqual(form, answer.form) };
     unanswered = null;
-    // Nothing that was typed meanwhile is lost.
-    change({ plan: saved, form: state().form === form ? saved.form : state().form, isOutdated: false });
-    await readPlans().catch(() => {});
+    change({
+      plan: saved,
+      // Nothing that was typed meanwhile is lost.
+      form: state().form === form ? saved.form : state().form,
+      plans: withPlan(state().plans, saved),
+      isOutdated: false,
+    });
     return saved;
   }
 
@@ -163,72 +208,87 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       if (isSame(stored.form, form)) return stored;
       // An earlier save has arrived, and only its answer was lost.
       if (earlier && isSame(stored.form, earlier)) return store(stored, form);
-      change({ isOutdated: true });
       throw failure;
     }
   }
 
-  async function handOver(): Promise<void> {
-    const { id, revision } = await savedPlan();
-    const isMeant = (task: MarketingTask) => task.plan_id === id && task.revision === revision;
-    change({ check: null, task: null, wasFound: false });
+  async function handOver(): Promise<MarketingTask | undefined> {
+    const plan = await savedPlan();
+    const { id, revision } = plan;
+    const check = await invokeInBackground('marketing.check', { id }, READ_LIMIT);
+    const isAgreed = check.valid && (await agreesTo(check.warnings));
+    change({ check: isAgreed ? null : check, wasFound: false });
+    if (!isAgreed) return undefined;
     try {
-      change({ task: await manage({ action: 'dispatch', id, revision }, HAND_OVER_LIMIT) });
+      const task = await manage({ action: 'dispatch', id, revision }, HAND_OVER_LIMIT);
+      change({ task });
+      return task;
     } catch (failure) {
-      // It may have arrived. The same version is never handed over a second time.
-      const tasks = await manage({ action: 'task_list' }, READ_LIMIT).catch(() => []);
-      const task = tasks.find(isMeant);
+      if (!leavesDoubt(failureText(failure))) throw failure;
+      // It may have arrived.
+      await readTasks().catch(() => {});
+      const task = taskOf(plan);
       if (!task) throw failure;
       change({ task, wasFound: true });
+      return task;
     }
+  }
+
+  /** A very low price may be a typing error, and buyers would get it. */
+  async function agreesTo(warnings: string[]): Promise<boolean> {
+    if (warnings.length === 0) return true;
+    return ask({
+      title: '有商品优惠后价格很低',
+      content: warnings.join('\n'),
+      okText: '价格无误，交给助手',
+      cancelText: '返回修改',
+    });
   }
 
   async function mayLeave(): Promise<boolean> {
     if (!(await mayLeaveTyping(ask))) return false;
     if (!isEdited()) return true;
-    change({ work: '正在保存方案', failure: '' });
-    try {
-      await withTimeLimit(savedPlan(), { limitMs: LEAVE_MS });
-      return true;
-    } catch {
-      const agreed = await ask({
-        title: '放弃修改并离开？',
-        content: '方案没有保存成功。离开后，刚才的修改会丢失。',
-        okText: '放弃修改',
-        cancelText: '返回',
-        danger: true,
-      });
-      if (agreed) change({ form: state().plan?.form ?? null });
-      return agreed;
-    } finally {
-      change({ work: '' });
-    }
+    const saving = runNext(SAVING, savedPlan);
+    await withTimeLimit(saving, { limitMs: LEAVE_MS }).catch(() => {});
+    if (!isEdited()) return true;
+    const agreed = await ask({
+      title: '放弃修改并离开',
+      content: '方案没有保存成功。离开后，刚才的修改会丢失。',
+      okText: '放弃修改',
+      cancelText: '返回',
+      danger: true,
+    });
+    if (agreed) change({ form: state().plan?.form ?? null });
+    return agreed;
+  }
+
+  /** Who clicks twice asks once. */
+  function leaveOnce(): Promise<boolean> {
+    leaving ??= mayLeave().finally(() => {
+      leaving = null;
+    });
+    return leaving;
   }
 
   return {
     state,
     subscribe,
-    async readLists() {
-      await readLists();
-      const last = readPageState(LAST_PLAN);
-      const isListed = state().plans?.some(({ id }) => id === last);
-      if (isListed && !state().plan)
-        select(await invokeInBackground('marketing.get', { id: String(last) }, READ_LIMIT));
+    async start() {
+      change({ failure: '' });
+      await Promise.all([readPlans, readTemplates, readCapabilities].map(read => read().catch(tell)));
     },
     async open(id) {
-      await run('正在打开方案', async () => {
+      await run(OPENING, async () => {
         if (isEdited()) await savedPlan();
-        select(
+        show(
           await (id ? invokeInBackground('marketing.get', { id }) : invokeInBackground('marketing.create')),
         );
-        await readPlans();
       });
     },
     async openTemplate(id) {
-      await run('正在打开方案', async () => {
+      await run(OPENING, async () => {
         if (isEdited()) await savedPlan();
-        select(await manage({ action: 'template_use', id }));
-        await readPlans();
+        show(await manage({ action: 'template_use', id }));
       });
     },
     change: edit,
@@ -237,7 +297,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       if (form) edit({ ...form, ...part });
     },
     changeBulk: bulk => change({ bulk }),
-    save: async () => (await run('正在保存方案', savedPlan)) !== undefined,
+    save: async () => (await run(SAVING, savedPlan)) !== undefined,
     saveAsTemplate: async () =>
       (await run('正在存为模板', async () => {
         const { id } = await savedPlan();
@@ -248,25 +308,23 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     async check() {
       await run('正在检查方案', async () => {
         const { id } = await savedPlan();
-        const check = await invokeInBackground('marketing.check', { id });
-        change({ check, task: null, wasFound: false });
+        change({ check: await invokeInBackground('marketing.check', { id }) });
       });
     },
-    async handOver() {
-      await run('正在交给助手', handOver);
-    },
+    handOver: () => run('正在交给助手', handOver),
+    readTasks,
     async reload() {
-      await run('正在打开方案', async () => {
+      await run(OPENING, async () => {
         const { plan } = state();
-        if (plan) select(await invokeInBackground('marketing.get', { id: plan.id }));
+        if (plan) show(await invokeInBackground('marketing.get', { id: plan.id }));
       });
     },
     clearFailure: () => change({ failure: '' }),
     hasUnsavedEdits: () => !settleTyping() || isEdited(),
-    mayLeave,
+    mayLeave: leaveOnce,
     async leave() {
-      if (state().work) throw new Error(BUSY);
-      return mayLeave();
+      if (state().work && !leaving) throw new Error(BUSY);
+      return leaveOnce();
     },
     end() {
       if (isEdited()) savedPlan().catch(() => {});
@@ -276,4 +334,17 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
 
 function isSame(one: MarketingForm, other: MarketingForm): boolean {
   return keepEqual(one, other) === one;
+}
+
+/** The newest plan comes first. */
+function withPlan(
+  plans: readonly ListedMarketingPlan[] | undefined,
+  plan: MarketingPlan | null,
+): readonly ListedMarketingPlan[] | undefined {
+  if (!plans || !plan) return plans;
+  const { id, form } = plan;
+  const entry = { id, kind: form.kind, name: form.name };
+  return plans.some(listed => listed.id === id)
+    ? plans.map(listed => (listed.id === id ? entry : listed))
+    : [entry, ...plans];
 }

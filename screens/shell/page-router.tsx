@@ -47,7 +47,7 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   tasks: ({ navigate }) => <PublishTasksPage navigate={navigate} />,
   materials: ({ navigate }) => <MaterialsPage navigate={navigate} />,
   runs: ({ navigate }) => <RunRecordsPage navigate={navigate} />,
-  marketing: ({ leaveGuard }) => <MarketingPage leaveGuard={leaveGuard} />,
+  marketing: ({ navigate, leaveGuard }) => <MarketingPage navigate={navigate} leaveGuard={leaveGuard} />,
   agent: assistant,
   commander: assistant,
   'image-prompt': upcoming('image-prompt', '把商品资料整理成一份图片提示词，可以复制、修改或导出成文档。'),

@@ -4,9 +4,9 @@ import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
+import { storeGroup } from '../kit/store-filter.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { SAVE_LIMIT } from '../kit/time-limit.ts';
-import { storeGroup } from './store-filter.ts';
 
 const LONGEST_NAME = 30;
 

@@ -1,11 +1,11 @@
 import { Table, type TableColumnType, Tooltip } from 'antd';
 import { type StoreRecord, storeCode, storeEnabled, storeName } from '../../contract/stores.ts';
 import { RowActions, RowButton, RowMenu } from '../kit/page/index.ts';
+import { NO_GROUP, storeGroup } from '../kit/store-filter.ts';
 import { ToneTag } from '../kit/tone-tag.tsx';
 import { BUSY } from './check-controls.tsx';
 import type { LoginCheckState, StoreVerifyResult } from './login-check.ts';
 import { LoginStatusCell } from './login-status-cell.tsx';
-import { NO_GROUP, storeGroup } from './store-filter.ts';
 
 interface Props extends Pick<LoginCheckState, 'results' | 'busy'> {
   stores: StoreRecord[];

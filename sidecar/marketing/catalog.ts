@@ -1,9 +1,8 @@
 import type { DraftForm } from '../../contract/drafts.ts';
-import { skuLabel } from '../../contract/drafts.ts';
+import { skuLabel, storeOffer } from '../../contract/drafts.ts';
 import type { MarketingCatalog, MarketingProduct } from '../../contract/marketing.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { productCode } from '../../contract/product-codes.ts';
-import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import type { Records } from '../database.ts';
 import { readDraft } from '../drafts/records.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -12,14 +11,15 @@ import { readExecution } from '../tasks/executions.ts';
 import { readListing } from '../tasks/link-listings.ts';
 import { readTasks, type Task } from '../tasks/task-records.ts';
 
-/** The products that this program has published in a store, and an example that every store has. */
+/** The products that this program has published in a store, the newest first, and an example that every store has. */
 export function readCatalog(request: { store_id: string }, { records }: Sidecar): MarketingCatalog {
   const store = findStore(records, requiredText(request, 'store_id'));
   const published = readTasks(records)
     .filter(task => task.store_record_id === store.record_id)
-    .filter(({ status, product_id }) => status === RUN_PUBLISHED && product_id)
+    // Also when a later attempt to publish it again has failed.
+    .filter(({ product_id }) => product_id !== '')
     .map(task => publishedProduct(task, records))
-    .toReversed();
+    .toSorted((one, other) => other.published_at.localeCompare(one.published_at));
   return {
     store_id: store.record_id,
     items: [...published, exampleProduct(store)],
@@ -31,23 +31,23 @@ export function readCatalog(request: { store_id: string }, { records }: Sidecar)
 
 function publishedProduct(task: Task, records: Records): MarketingProduct {
   const form = (task.link ? readListing(records, task.link) : readDraft(records, task.draft_id))?.form;
+  const execution = readExecution(records, task.key);
   return {
     product_id: task.product_id,
     name: task.link?.title ?? task.product_name,
     attribute: productCode({ code: task.product_code }),
-    published_at: readExecution(records, task.key)?.finished_at ?? '',
+    published_at: execution?.product_id === task.product_id ? execution.finished_at : '',
     ...pricedSkus(form ?? {}, task.store_record_id),
   };
 }
 
 /** With the prices that the SKUs have in this store. */
-function pricedSkus({ skus = [], store_overrides }: DraftForm, storeId: string) {
-  const own = store_overrides?.[storeId] ?? {};
-  const priced = skus.map(sku => ({
+function pricedSkus(form: DraftForm, storeId: string) {
+  const priced = (form.skus ?? []).map(sku => ({
     id: sku.id,
     name: skuLabel(sku),
     task_sku_code: sku.code,
-    price: own[sku.id]?.price ?? sku.price,
+    price: storeOffer(sku, form, storeId).price,
   }));
   return { ...priceRange(priced), skus: priced };
 }

@@ -2,9 +2,8 @@ import {
   type DiscountTarget,
   discountedCents,
   discountTargets,
-  endsWithStock,
   hasDailyHours,
-  hasExtras,
+  hasExtraAmounts,
   hasStocks,
   hasTimes,
   isCoupon,
@@ -54,8 +53,7 @@ function generalErrors(form: MarketingForm): string[] {
     form.name.length > longest && `活动名称最多 ${longest} 个字`,
     form.items.length === 0 && '请选择参加活动的商品',
     form.kind === 'repurchase' && !form.per_person && '请填写每人限领张数',
-    hasExtras(form) &&
-      !endsWithStock(form) &&
+    hasExtraAmounts(form) &&
       ((form.extra_full && !form.extra_full_amount) ||
         (form.extra_surprise && !form.extra_surprise_amount)) &&
       '请填写附加优惠的金额',
@@ -70,7 +68,7 @@ function timeErrors(form: MarketingForm, now: Date): string[] {
   if (!hasTimes(form)) return [];
   const times = form.times.slice(0, timeCount(form));
   if (times.length < timeCount(form) || !times.every(isTime)) return ['请填写活动时间'];
-  const isInOrder = times.every((time, index) => index === 0 || time > (times[index - 1] as string));
+  const isInOrder = times.every((time, index) => index === 0 || isAfter(time, times[index - 1] as string));
   return [
     hasPassed(times[0] as string, now) && '开始时间已经过去',
     !isInOrder && '结束时间要晚于开始时间',
@@ -79,6 +77,11 @@ function timeErrors(form: MarketingForm, now: Date): string[] {
 
 function isTime(time: string): boolean {
   return isValidPublishDate(time.slice(0, 10)) && !Number.isNaN(Date.parse(time));
+}
+
+/** One that has only days ends with the last of them. */
+function isAfter(end: string, start: string): boolean {
+  return end > start || (end === start && end.length === 10);
 }
 
 /** An activity that begins with a day can still begin today. */
@@ -116,7 +119,9 @@ function lowPrices(form: MarketingForm, item: MarketingItem): string[] {
   const lowest = discountTargets(form, item).flatMap(target => {
     const price = priceOf(target);
     if (price === null || price < LOW_PRICE) return [];
-    return target.values.map(value => (value === null ? null : discountedCents(price, value, target.mode)));
+    return target.values
+      .slice(0, tierCount(form))
+      .map(value => (value === null ? null : discountedCents(price, value, target.mode)));
   });
   const low = lowest.filter(cents => cents !== null).filter(cents => cents > 0 && yuan(cents) < LOW_PRICE);
   return low.length > 0 ? [`优惠后只有 ${yuanText(yuan(Math.min(...low)))}`] : [];

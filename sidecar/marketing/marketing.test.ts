@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type {
+  DiscountedSku,
   MarketingForm,
   MarketingItem,
   MarketingPlan,
@@ -56,6 +57,9 @@ test('a plan is checked as its kind of activity needs it', async t => {
   const sidecar = startSidecar(t, root);
   const plan = await discount(sidecar);
   const item = plan.form.items[0] as MarketingItem;
+  const name = `ST01 · ${item.name}`;
+  const [white, blue] = item.skus as [DiscountedSku, DiscountedSku];
+  const tiers = { tiers: 3 as const, times: [...plan.form.times, '2027-02-05 08:00', '2027-02-06 08:00'] };
   const cases: [change: Partial<MarketingForm>, errors: string[]][] = [
     [{}, []],
     [{ name: ' ', items: [] }, ['请填写活动名称', '请选择参加活动的商品']],
@@ -64,15 +68,29 @@ test('a plan is checked as its kind of activity needs it', async t => {
     [{ times: ['2027-02-05 08:00', ''] }, ['请填写活动时间']],
     // The times don't count while the hours of each day do.
     [{ times: ['', ''], daily: true, daily_start: '08:00', daily_end: '20:00' }, []],
-    [{ items: [{ ...item, values: [29.9] }] }, [`ST01 · ${item.name}：优惠要低于售价`]],
+    [{ items: [{ ...item, values: [29.9] }] }, [`${name}：优惠要低于售价`]],
     [{ items: [{ ...item, mode: 'discount', values: [8.5] }] }, []],
-    [{ items: [{ ...item, mode: 'discount', values: [10] }] }, [`ST01 · ${item.name}：优惠要低于售价`]],
-    [{ promotion_type: 'stock', items: [item] }, [`ST01 · ${item.name}：请填写库存`]],
+    [{ items: [{ ...item, mode: 'discount', values: [10] }] }, [`${name}：优惠要低于售价`]],
+    [{ promotion_type: 'stock', items: [item] }, [`${name}：请填写库存`]],
     [
-      { kind: 'repurchase', name: '复购', times: ['2027-01-02', '2027-01-03'], items: [item] },
-      [`ST01 · ${item.name}：请填写发行张数`],
+      { kind: 'repurchase', name: '复购', times: ['2027-01-02', '2027-01-02'], items: [item] },
+      [`${name}：请填写发行张数`],
     ],
   ];
+  // Each tier counts, and so does each SKU with its own price.
+  cases.push(
+    [{ ...tiers, items: [{ ...item, values: [5, 6, null] }] }, [`${name}：请填写优惠`]],
+    [{ ...tiers, items: [{ ...item, values: [5, 6, 30] }] }, [`${name}：优惠要低于售价`]],
+    [{ ...tiers, items: [{ ...item, values: [5, 6, 7] }] }, []],
+    [{ kind: 'full', items: [{ ...item, skus: [] }] }, [`${name}：请选择规格`]],
+    [
+      {
+        kind: 'full',
+        items: [{ ...item, values: [], skus: [white, blue].map(sku => ({ ...sku, values: [30] })) }],
+      },
+      [`${name}：${white.name}，优惠要低于售价`],
+    ],
+  );
   let { revision } = plan;
   for (const [change, errors] of cases) {
     const form = { ...plan.form, ...change };
@@ -124,14 +142,20 @@ test('a template keeps what holds for other products, too', async t => {
   writeScript(root, { now: NOW });
   const sidecar = startSidecar(t, root);
   const plan = await discount(sidecar);
-  await sidecar.invoke('marketing.manage', { action: 'template_save', id: plan.id });
-  const [template] = (await sidecar.invoke('marketing.manage', {
+  // Whoever got no answer sends each step again.
+  for (const action of ['template_save', 'template_save'] as const)
+    await sidecar.invoke('marketing.manage', { action, id: plan.id });
+  const [template, ...others] = (await sidecar.invoke('marketing.manage', {
     action: 'template_list',
   })) as MarketingTemplate[];
-  const made = (await sidecar.invoke('marketing.manage', {
-    action: 'template_use',
-    id: template?.id ?? '',
-  })) as MarketingPlan;
+  assert.deepEqual(others, []);
+  const use = () =>
+    sidecar.invoke('marketing.manage', {
+      action: 'template_use',
+      id: template?.id ?? '',
+    }) as Promise<MarketingPlan>;
+  const made = await use();
+  assert.equal((await use()).id, made.id);
   const { name, items, times, template_discount } = made.form;
   assert.deepEqual([name, items, times], ['元旦限时购', [], ['', '']]);
   assert.deepEqual(template_discount, { mode: 'reduction', values: [5] });

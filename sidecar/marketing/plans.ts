@@ -17,7 +17,7 @@ import type { Answers, Sidecar } from '../sidecar.ts';
 export const plansCommands = {
   'marketing.list': (_, { records }) => records.readAll(PLANS).toReversed(),
   'marketing.get': (request, { records }) => findPlan(records, requiredText(request, 'id')),
-  'marketing.create': (_, { records }) => addPlan(records, EMPTY_FORM),
+  'marketing.create': (_, { records }) => newPlan(records, EMPTY_FORM),
   'marketing.save': savePlan,
 } satisfies Answers;
 
@@ -62,7 +62,13 @@ export function findPlan(records: Records, id: string): MarketingPlan {
   return plan;
 }
 
-function addPlan(records: Records, form: MarketingForm): MarketingPlan {
+/** One that nobody has changed yet is given again, so a lost answer leaves no second one behind. */
+function newPlan(records: Records, form: MarketingForm): MarketingPlan {
+  const alike = records.readAll(PLANS).filter(({ kind, name }) => kind === form.kind && name === form.name);
+  const unused = alike
+    .map(({ id }) => findPlan(records, id))
+    .find(plan => plan.revision === 1 && isDeepStrictEqual(plan.form, form));
+  if (unused) return unused;
   const plan = { id: records.nextId('mp'), revision: 1, form };
   records.write(PLANS, plan.id, plan);
   return plan;
@@ -88,8 +94,16 @@ function isForm(form: unknown): boolean {
     typeof form.name === 'string' &&
     Array.isArray(form.times) &&
     Array.isArray(form.items) &&
-    form.items.every(item => isRecord(item) && Array.isArray(item.skus) && Array.isArray(item.values))
+    form.items.every(item => hasValues(item) && Array.isArray(item.stocks) && areSkus(item.skus))
   );
+}
+
+function areSkus(skus: unknown): boolean {
+  return Array.isArray(skus) && skus.every(hasValues);
+}
+
+function hasValues(target: unknown): target is Record<string, unknown> {
+  return isRecord(target) && Array.isArray(target.values);
 }
 
 export function readTemplates(records: Records): readonly MarketingTemplate[] {
@@ -99,17 +113,24 @@ export function readTemplates(records: Records): readonly MarketingTemplate[] {
 /** Keeps what holds for other products and other days, too. */
 export function saveTemplate(planId: string, records: Records): null {
   const { form } = findPlan(records, planId);
-  const id = records.nextId('mt');
+  const name = form.name || '未命名模板';
   const template_discount = form.items.length > 0 ? sharedDiscount(form) : form.template_discount;
-  const kept = { ...form, template_id: id, template_discount, times: emptyTimes(form), items: [] };
-  records.write(TEMPLATES, id, { id, name: form.name || '未命名模板', form: kept });
+  const kept = { ...form, template_discount, times: emptyTimes(form), items: [] };
+  const isKnown = records
+    .readAll(TEMPLATES)
+    .filter(template => template.name === name)
+    .map(({ id }) => [id, records.read(TEMPLATES, id)?.form] as const)
+    .some(([template_id, known]) => isDeepStrictEqual(known, { ...kept, template_id }));
+  if (isKnown) return null;
+  const id = records.nextId('mt');
+  records.write(TEMPLATES, id, { id, name, form: { ...kept, template_id: id } });
   return null;
 }
 
 export function planFromTemplate(id: string, records: Records): MarketingPlan {
   const template = records.read(TEMPLATES, id);
   if (!template) throw notFound();
-  return addPlan(records, template.form);
+  return newPlan(records, template.form);
 }
 
 function emptyTimes(form: MarketingForm): string[] {

@@ -1,8 +1,9 @@
-import type {
-  MarketingItem,
-  MarketingPlan,
-  MarketingTask,
-  MarketingTaskStatus,
+import {
+  type MarketingItem,
+  type MarketingPlan,
+  type MarketingTask,
+  type MarketingTaskStatus,
+  mayStartAgain,
 } from '../../contract/marketing.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { timestamp } from '../clock.ts';
@@ -59,6 +60,8 @@ export function dispatchPlan(request: { id: string; revision: number }, sidecar:
   if (known && !canStart(known, sidecar)) return known;
   const check = checkForm(plan.form, sidecar);
   if (!check.valid) throw refuse(check.errors.join('；'), 'invalid_plan');
+  const starts = executor(sidecar) !== undefined;
+  const execution_id = starts ? records.nextId('RUN-') : '';
   const task: MarketingTask = {
     id: known?.id ?? records.nextId('MT-'),
     plan_id: plan.id,
@@ -66,30 +69,20 @@ export function dispatchPlan(request: { id: string; revision: number }, sidecar:
     source: '本机方案',
     revision: plan.revision,
     check,
-    ...resultsOf(plan, '待执行', ''),
-    status: '待执行',
-    execution_id: '',
-    execution_ref: '',
-    execution_error: NOT_ENABLED,
+    ...resultsOf(plan, starts ? '执行中' : '待执行'),
+    execution_id,
+    execution_ref: execution_id,
+    execution_error: starts ? '' : NOT_ENABLED,
     submitted: false,
     submit_intent: false,
     observation: null,
   };
-  return executor(sidecar) ? start(task, sidecar) : save(records, task);
+  if (starts) setTimeout(() => takeStep(task.id, sidecar), sidecar.script().step_ms);
+  return save(records, task);
 }
 
-/** Only what was certainly not submitted. */
-function canStart({ status, submit_intent }: MarketingTask, sidecar: Sidecar): boolean {
-  if (submit_intent) return false;
-  return status === '失败' || (status === '待执行' && executor(sidecar) !== undefined);
-}
-
-function start(task: MarketingTask, sidecar: Sidecar): MarketingTask {
-  const { records } = sidecar;
-  const execution_id = records.nextId('RUN-');
-  setTimeout(() => takeStep(task.id, sidecar), sidecar.script().step_ms);
-  const run = { execution_id, execution_ref: execution_id, execution_error: '' };
-  return save(records, { ...task, ...run, status: '执行中', stores: withStatus(task, '执行中') });
+function canStart(task: MarketingTask, sidecar: Sidecar): boolean {
+  return mayStartAgain(task) && (task.status === '失败' || executor(sidecar) !== undefined);
 }
 
 /** First it notes that it submits, and then it does. */
@@ -113,7 +106,7 @@ function end(task: MarketingTask, ending: Ending, records: Records): void {
   save(records, {
     ...task,
     ...ending,
-    stores: withStatus(task, status, execution_error || '全部报名'),
+    stores: task.stores.map(store => ({ ...store, status, message: execution_error || '全部报名' })),
     product_results: task.product_results.map(result => ({
       ...result,
       status: told,
@@ -122,15 +115,12 @@ function end(task: MarketingTask, ending: Ending, records: Records): void {
   });
 }
 
-function withStatus({ stores }: MarketingTask, status: MarketingTaskStatus, message = '') {
-  return stores.map(store => ({ ...store, status, message }));
-}
-
-function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus, message: string) {
+function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus) {
   const stores = Map.groupBy(form.items, ({ store_id }) => store_id);
   return {
+    status,
     stores: [...stores].map(([store_id, items]) => ({
-      ...{ store_id, count: items.length, status, message },
+      ...{ store_id, count: items.length, status, message: '' },
       store_name: (items[0] as MarketingItem).store_name,
     })),
     product_results: form.items.map(({ product_id }) => ({ product_id, status, error: '' })),

@@ -3,11 +3,11 @@ import type { DraftAsset, DraftSku } from '../../../contract/drafts.ts';
 import { typedSpecValue } from '../../../contract/listing-text-limits.ts';
 import { typedPrice } from '../../../contract/money.ts';
 import { describedCell, TextCell } from '../../kit/sku-table/index.ts';
+import { typedQuantity, typedStock } from '../../kit/typed-counts.ts';
 import { forgetTyping } from '../../kit/unsaved-texts.ts';
 import { ImageCell } from './image-cell.tsx';
 import type { SkuTableItem, SpecField } from './item.ts';
 import type { SkuRow } from './row-values.ts';
-import { typedQuantity, typedStock } from './typed-counts.ts';
 
 /** Where the seller can paste several cells. Only a listing without a plan has this section. */
 const INSTEAD_OF_CELLS = '请用下方的“从表格批量添加SKU”';

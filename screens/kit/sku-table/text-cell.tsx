@@ -62,7 +62,7 @@ export function describedCell(number: number, mark = ''): string {
 }
 
 /** Goes to the same column of the next row, as in a spreadsheet. */
-function goDown(field: HTMLInputElement): void {
+export function goDown(field: HTMLInputElement): void {
   const column = field
     .closest('table')
     ?.querySelectorAll<HTMLInputElement>(':is(input, textarea)[data-column]:enabled');

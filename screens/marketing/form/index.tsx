@@ -1,4 +1,12 @@
+import type { StoreRecord } from '../../../contract/stores.ts';
+import { useOpenPlanPart } from '../open-plan-context.ts';
+import { Activity } from './activity.tsx';
+import { Products } from './products.tsx';
+import './form.css';
+
 interface Props {
+  /** Undefined until they were read. */
+  stores?: readonly StoreRecord[];
   /** Opens the choice of products. */
   chooseProducts(): void;
   /** Opens the choice of a product's SKUs. The key is that of its item. */
@@ -6,7 +14,13 @@ interface Props {
 }
 
 /** The kind of activity, its fields, and its products with their discounts. */
-export function MarketingPlanForm({ chooseProducts, chooseSkus }: Props) {
-  void [chooseProducts, chooseSkus];
-  return <section />;
+export function MarketingPlanForm({ stores, ...choices }: Props) {
+  const form = useOpenPlanPart(({ form }) => form);
+  if (!form) return null;
+  return (
+    <div className="activity-form">
+      <Activity form={form} />
+      <Products {...{ form, stores }} {...choices} />
+    </div>
+  );
 }

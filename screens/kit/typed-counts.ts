@@ -1,4 +1,4 @@
-import { typedNumber } from '../../../contract/money.ts';
+import { typedNumber } from '../../contract/money.ts';
 
 const COUNT = /^\d{1,9}$/;
 
@@ -9,9 +9,14 @@ export function typedStock(text: string): number {
 
 /** How many pieces one SKU sells. */
 export function typedQuantity(text: string): number {
-  const quantity = typedCount(text, '销售数量');
-  if (quantity === 0) throw new Error('销售数量必须大于0');
-  return quantity;
+  return typedPositiveCount(text, '销售数量');
+}
+
+/** A count of at least one. `name` says what is counted. */
+export function typedPositiveCount(text: string, name: string): number {
+  const count = typedCount(text, name);
+  if (count === 0) throw new Error(`${name}必须大于0`);
+  return count;
 }
 
 function typedCount(text: string, name: string): number {

@@ -1,0 +1,71 @@
+import { localDay } from '../../../contract/days.ts';
+import { endsWithTime, isCoupon, type MarketingForm, timeCount } from '../../../contract/marketing.ts';
+import { DateField } from '../../kit/date-field.tsx';
+import { useOpenPlan } from '../open-plan-context.ts';
+import { Field } from './field.tsx';
+import { TypedInput } from './typed-input.tsx';
+
+/** When the activity begins, and when it or each of its tiers ends. */
+export function Times({ form }: { form: MarketingForm }) {
+  const plan = useOpenPlan();
+  const withTime = form.kind !== 'repurchase';
+  const times = form.times.slice(0, timeCount(form));
+  return times.map((time, index) => {
+    const earlier = times.slice(0, index).findLast(Boolean) ?? localDay(new Date());
+    const label = `时间${index + 1}`;
+    return (
+      <Field key={label} caption={timeCaption(form, index)} className="activity-time">
+        <DateField
+          label={label}
+          withTime={withTime}
+          value={time.replace(' ', 'T')}
+          change={chosen => plan.patch({ times: form.times.with(index, chosen.replace('T', ' ')) })}
+          earliest={earlier.slice(0, 10)}
+        />
+      </Field>
+    );
+  });
+}
+
+function timeCaption(form: MarketingForm, index: number): string {
+  const { tiers } = form;
+  if (index === 0) return isCoupon(form) ? '领取开始' : '开始时间';
+  if (endsWithTime(form) && tiers > 1) return `梯度${index}结束${index === tiers ? '（活动结束）' : ''}`;
+  return isCoupon(form) ? '领取结束' : '结束时间';
+}
+
+/** The same hours every day. */
+export function DailyHours({ form }: { form: MarketingForm }) {
+  const plan = useOpenPlan();
+  return (
+    <>
+      <Field caption="每天开始" className="activity-amount">
+        <TypedInput
+          aria-label="每天开始时间"
+          placeholder="08:00"
+          value={form.daily_start}
+          send={text => plan.patch({ daily_start: typedHour(text) })}
+        />
+      </Field>
+      <Field caption="每天结束" className="activity-amount">
+        <TypedInput
+          aria-label="每天结束时间"
+          placeholder="23:59"
+          value={form.daily_end}
+          send={text => plan.patch({ daily_end: typedHour(text) })}
+        />
+      </Field>
+    </>
+  );
+}
+
+const HOUR = /^([01]?\d|2[0-3])(?:[:点时]([0-5]\d)?分?)?$/;
+
+/** A time of day as the seller types it: “8点”, “８：３０”. */
+export function typedHour(text: string): string {
+  const typed = text.normalize('NFKC').trim();
+  if (typed === '') return '';
+  const [, hour, minute = '00'] = HOUR.exec(typed) ?? [];
+  if (hour === undefined) throw new Error(`时间“${text.trim()}”有误，请写成 08:30 这样`);
+  return `${hour.padStart(2, '0')}:${minute}`;
+}

@@ -1,0 +1,16 @@
+import type { MarketingCatalog } from '../../../contract/marketing.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { READ_LIMIT } from '../../kit/time-limit.ts';
+import { useAnswer } from '../../kit/use-answer.ts';
+
+/** The products that a store has. */
+export function useCatalog(storeId: string) {
+  return useAnswer(storeId, () => readCatalog(storeId));
+}
+
+async function readCatalog(store_id: string): Promise<MarketingCatalog> {
+  const catalog = await invokeInBackground('marketing.catalog', { store_id }, READ_LIMIT);
+  // Their ids and prices would be wrong in this store.
+  if (catalog.store_id !== store_id) throw new Error('读到的是另一家店铺的商品，请重新读取');
+  return catalog;
+}

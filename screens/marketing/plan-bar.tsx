@@ -1,0 +1,60 @@
+import { CheckCircleOutlined, RobotOutlined, SaveOutlined } from '@ant-design/icons';
+import { message } from 'antd';
+import { mayStartAgain } from '../../contract/marketing.ts';
+import { ClosedReasonContext, RunButton } from '../kit/actions/index.ts';
+import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
+import { PlanNotice } from './plan-notice.tsx';
+import { taskNews } from './task-news.ts';
+
+/** What can be done with the open plan, and what has come of it. It stays in sight while the seller is at the products. */
+export function PlanBar() {
+  const plan = useOpenPlan();
+  const work = useOpenPlanPart(state => state.work);
+  const task = useOpenPlanPart(state => state.task);
+  const isBusy = work !== '';
+  const isHandedOver = task !== null && !mayStartAgain(task);
+
+  async function save(): Promise<void> {
+    if (await plan.save()) void message.success('本机方案已保存');
+  }
+
+  async function saveAsTemplate(): Promise<void> {
+    if (await plan.saveAsTemplate()) void message.success('已存为模板');
+  }
+
+  async function handOver(): Promise<void> {
+    const task = await plan.handOver();
+    if (task) void message.info(`营销任务：${task.status}；${taskNews(task).reason}`);
+  }
+
+  return (
+    <ClosedReasonContext value={isBusy ? `${work}，请稍候` : ''}>
+      <section className="panel marketing-bar" aria-label="保存、检查和交给助手">
+        <div className="controls">
+          <RunButton icon={<SaveOutlined />} disabled={isBusy} run={save}>
+            保存方案
+          </RunButton>
+          <RunButton disabled={isBusy} run={saveAsTemplate}>
+            存为模板
+          </RunButton>
+          <div className="controls-end">
+            <RunButton icon={<CheckCircleOutlined />} disabled={isBusy} run={plan.check}>
+              检查方案
+            </RunButton>
+            <RunButton
+              type="primary"
+              uiRole="primary"
+              icon={<RobotOutlined />}
+              disabled={isBusy || isHandedOver}
+              disabledReason={isHandedOver ? '这个方案已经交给助手，不会重复提交' : undefined}
+              run={handOver}
+            >
+              交给AI智能助手
+            </RunButton>
+          </div>
+        </div>
+        <PlanNotice />
+      </section>
+    </ClosedReasonContext>
+  );
+}

@@ -1,0 +1,81 @@
+import { Alert } from 'antd';
+import { LOCAL_CHECK, type MarketingCheck } from '../../contract/marketing.ts';
+import { leavesDoubt } from '../../contract/phrases.ts';
+import { RunButton } from '../kit/actions/index.ts';
+import { StatusTag } from '../kit/tones.tsx';
+import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
+import { taskNews } from './task-news.ts';
+
+/** The newest about the open plan: why the last action has failed, what the check has found, or what became of it. */
+export function PlanNotice() {
+  const plan = useOpenPlan();
+  const isOutdated = useOpenPlanPart(state => state.isOutdated);
+  const isBusy = useOpenPlanPart(state => state.work !== '');
+  const failure = useOpenPlanPart(state => state.failure);
+  const check = useOpenPlanPart(state => state.check);
+  const task = useOpenPlanPart(state => state.task);
+  const wasFound = useOpenPlanPart(state => state.wasFound);
+
+  if (isOutdated)
+    return (
+      <Alert
+        className="marketing-notice"
+        type="warning"
+        showIcon
+        title="方案已在别处修改。重新读取会放弃你的修改。"
+        action={
+          <RunButton size="small" disabled={isBusy} run={plan.reload}>
+            重新读取
+          </RunButton>
+        }
+      />
+    );
+  if (failure)
+    return (
+      <Alert
+        className="marketing-notice"
+        type={leavesDoubt(failure) ? 'warning' : 'error'}
+        showIcon
+        title={failure}
+        closable={{ onClose: plan.clearFailure, 'aria-label': '关闭' }}
+      />
+    );
+  if (check) return <CheckNotice check={check} />;
+  if (!task) return null;
+  const { reason, ...news } = taskNews(task, wasFound);
+  return <Alert className="alert-line marketing-notice" showIcon {...news} description={reason} />;
+}
+
+function CheckNotice({ check }: { check: MarketingCheck }) {
+  const { valid, complete, errors, warnings } = check;
+  const lines = useCheckLine(check);
+  return (
+    <Alert
+      className="alert-line marketing-notice"
+      type={valid ? 'info' : 'error'}
+      showIcon
+      title={complete ? '方案检查通过' : '方案还需要修改'}
+      description={
+        <div className="marketing-findings">
+          {errors.map(error => (
+            <StatusTag key={error} kind="error" status={error} />
+          ))}
+          {warnings.map(warning => (
+            <StatusTag key={warning} kind="warning" status={warning} />
+          ))}
+          <span>{lines}</span>
+        </div>
+      }
+    />
+  );
+}
+
+/** What comes next, unless this version was handed over already. */
+function useCheckLine({ valid, message, reason }: MarketingCheck): string {
+  const kind = useOpenPlanPart(state => state.form?.kind);
+  const canExecute = useOpenPlanPart(state => state.capabilities?.browser_execution);
+  const isHandedOver = useOpenPlanPart(state => state.task !== null);
+  if (!canExecute || !valid || isHandedOver || !message.includes(LOCAL_CHECK)) return reason;
+  const next = kind === 'full' ? '，点击交给AI智能助手开始执行。' : '。交给AI智能助手后，会到店铺后台报名。';
+  return `浏览器执行器已启用；此处${LOCAL_CHECK}${next}`;
+}

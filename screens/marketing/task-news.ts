@@ -1,0 +1,33 @@
+import type { MarketingTask } from '../../contract/marketing.ts';
+
+export interface TaskNews {
+  type: 'info' | 'success' | 'warning' | 'error';
+  title: string;
+  reason: string;
+}
+
+const FOUND = '软件没有收到答复。已找到这次任务，不会重复提交。';
+
+/** What the seller reads about a plan that was handed over. `wasFound`: its answer was lost, but its task was in the list. */
+export function taskNews(task: MarketingTask, wasFound = false): TaskNews {
+  const news = outcome(task);
+  if (!wasFound || news.type === 'error') return news;
+  return { ...news, type: news.type === 'info' ? 'warning' : news.type, reason: FOUND };
+}
+
+function outcome({ status, execution_error, submitted, submit_intent }: MarketingTask): TaskNews {
+  if (submitted) return { type: 'success', title: '活动已报名', reason: '已提交平台，报名结果已核验' };
+  if (status === '执行中' && !submit_intent)
+    return { type: 'info', title: '正在报名活动', reason: '可以先去其他页面，不会中断' };
+  // Nobody knows whether the stores have it, whatever the reason is.
+  if (submit_intent || status === '待核验') {
+    const reason = '已进入提交阶段；结果待核验，不会重复提交';
+    return status === '执行中'
+      ? { type: 'info', title: '正在报名活动', reason }
+      : { type: 'warning', title: '报名结果待核验', reason };
+  }
+  const reason = execution_error || '本次未提交平台；请查看任务状态';
+  return status === '待执行'
+    ? { type: 'info', title: '已放入营销任务', reason }
+    : { type: 'error', title: '活动没有报名', reason };
+}

@@ -1,0 +1,105 @@
+import { InfoCircleOutlined } from '@ant-design/icons';
+import { Select } from 'antd';
+import { useId } from 'react';
+import { SampleNote } from '../kit/page/index.ts';
+import { StatusTag } from '../kit/tones.tsx';
+import { KIND_NAMES } from './kind-names.ts';
+import { NewPlanButton } from './new-plan-button.tsx';
+import type { MarketingState } from './open-plan.ts';
+import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
+
+/** Where the products come from, and which plan is open. */
+export function TopRow() {
+  return (
+    <>
+      <div className="marketing-notes">
+        <SourceNote />
+        <SampleNote>店铺是示例，活动不会真的报名。</SampleNote>
+      </div>
+      <div className="marketing-top">
+        <PlanSelect />
+        <TemplateSelect />
+      </div>
+    </>
+  );
+}
+
+function SourceNote() {
+  const capabilities = useOpenPlanPart(state => state.capabilities);
+  const source = '商品来源：本软件发布成功记录与飞书任务表；';
+  return (
+    <p className="hint">
+      {capabilities && (
+        <>
+          <InfoCircleOutlined aria-hidden /> {source}
+          {capabilities.executor_enabled
+            ? '交给AI智能助手后，会到店铺后台报名。'
+            : '当前版本未启用浏览器执行器。'}
+        </>
+      )}
+    </p>
+  );
+}
+
+function PlanSelect() {
+  const plan = useOpenPlan();
+  const id = useOpenPlanPart(state => state.plan?.id);
+  const isEdited = useOpenPlanPart(hasEdits);
+  const isBusy = useOpenPlanPart(state => state.work !== '');
+  const plans = useOpenPlanPart(state => state.plans);
+  const titleId = useId();
+  return (
+    <section className="panel page-bar controls" aria-labelledby={titleId}>
+      <h2 id={titleId}>营销方案</h2>
+      <Select
+        aria-label="营销方案"
+        placeholder="选择一个方案"
+        notFoundContent="还没有营销方案"
+        disabled={isBusy}
+        showSearch={{ optionFilterProp: 'label' }}
+        // Its number would say nothing until the list is there.
+        value={plans && id}
+        options={plans?.map(({ id, kind, name }) => ({
+          value: id,
+          label: `${KIND_NAMES[kind]} · ${name || '未命名'}`,
+        }))}
+        onChange={id => void plan.open(id)}
+      />
+      {id && (
+        <span className="marketing-saved">
+          <StatusTag status={isEdited ? '未保存' : '已保存到本机'} />
+        </span>
+      )}
+      <div className="controls-end">
+        <NewPlanButton />
+      </div>
+    </section>
+  );
+}
+
+function hasEdits({ plan, form }: MarketingState): boolean {
+  return plan !== null && plan.form !== form;
+}
+
+function TemplateSelect() {
+  const plan = useOpenPlan();
+  const isBusy = useOpenPlanPart(state => state.work !== '');
+  const templates = useOpenPlanPart(state => state.templates);
+  const titleId = useId();
+  return (
+    <section className="panel page-bar controls" aria-labelledby={titleId}>
+      <h2 id={titleId}>模板</h2>
+      <Select
+        aria-label="模板"
+        placeholder="从模板新建方案"
+        notFoundContent="还没有模板"
+        disabled={isBusy}
+        showSearch={{ optionFilterProp: 'label' }}
+        value={null}
+        options={templates?.map(({ id, name }) => ({ value: id, label: name }))}
+        onChange={(id: string | null) => id && void plan.openTemplate(id)}
+      />
+      <p className="hint">模板保留通用设置及一致的优惠；重新选品、填写日期和库存后派发。</p>
+    </section>
+  );
+}
