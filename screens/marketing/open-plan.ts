@@ -216,14 +216,14 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     const plan = await savedPlan();
     const { id, revision } = plan;
     const check = await invokeInBackground('marketing.check', { id }, READ_LIMIT);
-    change({ check, wasFound: false });
-    if (!check.valid || !(await agreesTo(check.warnings))) return undefined;
+    const isAgreed = check.valid && (await agreesTo(check.warnings));
+    change({ check: isAgreed ? null : check, wasFound: false });
+    if (!isAgreed) return undefined;
     try {
       const task = await manage({ action: 'dispatch', id, revision }, HAND_OVER_LIMIT);
-      change({ task, check: null });
+      change({ task });
       return task;
     } catch (failure) {
-      change({ check: null });
       if (!leavesDoubt(failureText(failure))) throw failure;
       // It may have arrived.
       await readTasks().catch(() => {});

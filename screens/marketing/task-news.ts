@@ -7,7 +7,6 @@ export interface TaskNews {
 }
 
 const FOUND = '软件没有收到答复。已找到这次任务，不会重复提交。';
-const NOT_SUBMITTED = '本次未提交平台；请查看任务状态';
 
 /** What the seller reads about a plan that was handed over. `wasFound`: its answer was lost, but its task was in the list. */
 export function taskNews(task: MarketingTask, wasFound = false): TaskNews {
@@ -18,18 +17,17 @@ export function taskNews(task: MarketingTask, wasFound = false): TaskNews {
 
 function outcome({ status, execution_error, submitted, submit_intent }: MarketingTask): TaskNews {
   if (submitted) return { type: 'success', title: '活动已报名', reason: '已提交平台，报名结果已核验' };
-  // Nobody knows whether the stores have it, whatever the reason is.
-  if (submit_intent)
-    return {
-      type: status === '执行中' ? 'info' : 'warning',
-      title: status === '执行中' ? '正在报名活动' : '报名结果待核验',
-      reason: '已进入提交阶段；结果待核验，不会重复提交',
-    };
-  if (status === '执行中')
+  if (status === '执行中' && !submit_intent)
     return { type: 'info', title: '正在报名活动', reason: '可以先去其他页面，不会中断' };
-  return {
-    type: status === '失败' ? 'error' : 'info',
-    title: status === '失败' ? '活动没有报名' : '已放入营销任务',
-    reason: execution_error || NOT_SUBMITTED,
-  };
+  // Nobody knows whether the stores have it, whatever the reason is.
+  if (submit_intent || status === '待核验') {
+    const reason = '已进入提交阶段；结果待核验，不会重复提交';
+    return status === '执行中'
+      ? { type: 'info', title: '正在报名活动', reason }
+      : { type: 'warning', title: '报名结果待核验', reason };
+  }
+  const reason = execution_error || '本次未提交平台；请查看任务状态';
+  return status === '待执行'
+    ? { type: 'info', title: '已放入营销任务', reason }
+    : { type: 'error', title: '活动没有报名', reason };
 }

@@ -52,7 +52,10 @@ export function MarketingSkuPicker({ item, onCancel, onOk }: Props) {
         columns={COLUMNS}
         dataSource={skus}
         pagination={false}
-        rowSelection={{ columnWidth: 36, selectedRowKeys: chosen as string[], onChange: setChosen }}
+        rowSelection={{
+          ...{ columnWidth: 36, selectedRowKeys: chosen as string[], onChange: setChosen },
+          getCheckboxProps: ({ name }) => ({ 'aria-label': `选择${name}` }),
+        }}
       />
     </ActionModal>
   );

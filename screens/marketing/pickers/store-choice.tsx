@@ -46,7 +46,8 @@ export function StoreChoice({ stores, picked, current, choose }: Props) {
               title={storeLabel(store)}
               onClick={() => choose(record_id)}
             >
-              {`${storeLabel(store)}（${count}）`}
+              <span>{storeLabel(store)}</span>
+              <span>（{count}）</span>
             </ActionButton>
           );
         })}

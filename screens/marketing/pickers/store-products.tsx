@@ -1,5 +1,5 @@
 import { Input, Table, type TableColumnType } from 'antd';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type {
   MarketingCatalog,
   MarketingForm,
@@ -27,7 +27,7 @@ const UNKNOWN = '未知';
 const COLUMNS: TableColumnType<MarketingProduct>[] = [
   { title: '商品', dataIndex: 'name', width: 196, fixed: 'start', ellipsis: true },
   { title: '商品ID', dataIndex: 'product_id', width: 100 },
-  { title: '货号', width: 88, ellipsis: true, render: (_, { attribute }) => attribute || UNKNOWN },
+  { title: '货号', width: 104, ellipsis: true, render: (_, { attribute }) => attribute || UNKNOWN },
   {
     title: '发布记录时间',
     width: 116,
@@ -39,6 +39,7 @@ const COLUMNS: TableColumnType<MarketingProduct>[] = [
 /** The products of one store, to be added to the plan and taken out of it. */
 export function StoreProducts({ store, form, picked, pick }: Props) {
   const [query, setQuery] = useState('');
+  const scrolled = useRef<HTMLDivElement>(null);
   const { content, failure, reading, read } = useCatalog(store.record_id);
   const found = content?.items.filter(product => matchesProductQuery(product, query)) ?? [];
   const others = picked.filter(({ store_id }) => store_id !== store.record_id);
@@ -83,7 +84,7 @@ export function StoreProducts({ store, form, picked, pick }: Props) {
         value={query}
         onChange={({ target }) => setQuery(target.value)}
       />
-      <div className="product-picker-scroll">
+      <div ref={scrolled} className="product-picker-scroll">
         <ReadContent name="商品" {...{ content, failure, read }}>
           {catalog => (
             <>
@@ -95,9 +96,13 @@ export function StoreProducts({ store, form, picked, pick }: Props) {
                   columns={COLUMNS}
                   dataSource={found}
                   tableLayout="fixed"
-                  scroll={{ x: 656 }}
+                  scroll={{ x: 672 }}
+                  sticky={{ getContainer: () => scrolled.current as HTMLDivElement }}
                   pagination={{ pageSize: 10, hideOnSinglePage: true, showSizeChanger: false }}
-                  rowSelection={{ columnWidth: 36, selectedRowKeys: pickedIds, onChange: choose }}
+                  rowSelection={{
+                    ...{ columnWidth: 36, selectedRowKeys: pickedIds, onChange: choose },
+                    getCheckboxProps: ({ name }) => ({ 'aria-label': `选择${name}` }),
+                  }}
                 />
               ) : (
                 <NothingFound catalog={catalog} resetFilter={() => setQuery('')} />

@@ -38,7 +38,8 @@ export function MarketingTaskList() {
   const [chosenPage, choosePage] = useState<number>();
   const follow = useEffectEvent(() => {
     if (!handedOver) return;
-    setUnfolded(ids => [...new Set([...ids, handedOver.id])]);
+    // Only this one. Otherwise the list would get longer with each plan.
+    setUnfolded([handedOver.id]);
     choosePage(undefined);
     void read();
   });

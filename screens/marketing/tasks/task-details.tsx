@@ -11,6 +11,12 @@ const RESULT_COLUMNS: TableColumnType<ProductResult>[] = [
   { title: '说明', render: (_, { error }) => (error ? userErrorText(error) : '—') },
 ];
 
+/** One that waits has a reason, too. */
+const REASON_TYPES = new Map<unknown, 'error' | 'warning'>([
+  ['失败', 'error'],
+  ['待核验', 'warning'],
+]);
+
 /** The result of a task in each store and for each product. The seller's own program may not tell all of it. */
 export function TaskDetails({ task }: { task: Pick<MarketingTask, 'id'> & Partial<MarketingTask> }) {
   const { id, status, check, stores, product_results, execution_id, execution_ref, observation } = task;
@@ -46,7 +52,7 @@ export function TaskDetails({ task }: { task: Pick<MarketingTask, 'id'> & Partia
       {reason && !isTold && (
         <Alert
           className="alert-line"
-          type={status === '失败' ? 'error' : 'warning'}
+          type={REASON_TYPES.get(status) ?? 'info'}
           showIcon
           title={userErrorText(reason)}
         />
