@@ -10,7 +10,7 @@ import type { Place } from '../../plan/plan-editor/editor.ts';
 import { PlanEditorDrawer } from '../../plan/plan-editor/index.tsx';
 import { shownPlan } from '../../plan/plan-editor/shown-plan.ts';
 import { productName } from '../../plan/product-picker.tsx';
-import { ForgetButton } from './forget-button.tsx';
+import { QuietDeleteButton } from './delete-button.tsx';
 import type { Deletion } from './use-deletion.ts';
 
 const POLL_MS = 5000;
@@ -55,9 +55,9 @@ export function CurrentProduct({ id, details, showDetails, navigate, deletion }:
             展开详情
           </ActionButton>
         )}
-        <ForgetButton disabled={deletion.busy} run={forget}>
+        <QuietDeleteButton busy={deletion.busy} run={forget}>
           移出助手
-        </ForgetButton>
+        </QuietDeleteButton>
       </div>
       <p className="hint">移出后，商品和方案仍会保留。</p>
       <PlanEditorDrawer

@@ -8,7 +8,7 @@ import type { Place } from '../../plan/plan-editor/editor.ts';
 import { readRecords } from '../records.ts';
 import { CurrentWork } from '../session-run/index.tsx';
 import { CurrentProduct } from './current-product.tsx';
-import { ForgetButton } from './forget-button.tsx';
+import { QuietDeleteButton } from './delete-button.tsx';
 import { type DrawerPlace, RecordsDrawer } from './records-drawer.tsx';
 import { useDeletion } from './use-deletion.ts';
 import './panel.css';
@@ -32,7 +32,7 @@ export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
     [read],
   );
 
-  const openProduct = (id: string) => {
+  const showProduct = (id: string) => {
     writeStored(SELECTED_PLAN, id);
     choose(id);
     go(undefined);
@@ -49,16 +49,16 @@ export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
           全部会话
         </ActionButton>
         <div className="controls-end steady-buttons">
-          <ForgetButton disabled={deletion.busy} run={deletion.clear}>
+          <QuietDeleteButton busy={deletion.busy} run={deletion.clear}>
             清空助手记录
-          </ForgetButton>
+          </QuietDeleteButton>
         </div>
       </section>
       {current && (
         <CurrentProduct key={current} id={current} {...{ details, showDetails, navigate, deletion }} />
       )}
       <CurrentWork openJob={({ id }) => go({ tab: 'jobs', job: id })} />
-      <RecordsDrawer {...{ records, deletion, current, openProduct, place, go }} />
+      <RecordsDrawer {...{ records, deletion, current, showProduct, place, go }} />
     </aside>
   );
 }

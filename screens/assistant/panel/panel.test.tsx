@@ -91,11 +91,14 @@ async function openProducts(): Promise<void> {
 test('polls without news draw neither the panel nor its drawer', async () => {
   await openProducts();
   assert.deepEqual(rows(), ['商品a', '商品b', '商品c']);
+  const poll = () => act(async () => mock.timers.tick(5000));
+  // The mark below the open tab still moves.
+  for (let polls = 0; polls < 3; polls += 1) await poll();
   const before = draws;
-  for (let polls = 0; polls < 10; polls += 1) await act(async () => mock.timers.tick(5000));
+  for (let polls = 0; polls < 10; polls += 1) await poll();
   assert.equal(draws, before);
   products = [...products, { id: 'd', name: '商品d' }];
-  await act(async () => mock.timers.tick(5000));
+  await poll();
   assert.equal(rows().length, 4);
 });
 

@@ -1,7 +1,8 @@
 import { Children, type ReactNode, useEffect, useRef } from 'react';
-import { focusPart, RunButton } from '../../kit/actions/index.ts';
+import { focusPart } from '../../kit/actions/index.ts';
 import { EmptyState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
+import { DeleteButton } from './delete-button.tsx';
 
 interface ListProps {
   /** What stands here when there are no rows. */
@@ -73,17 +74,9 @@ export function RecordRow({ name, state, isOpen, open, closedReason, busy, remov
       ) : (
         <div>{content}</div>
       )}
-      <RunButton
-        type="text"
-        size="small"
-        icon={null}
-        aria-label={`删除 ${name}`}
-        disabled={busy}
-        disabledReason="正在删除，请稍候"
-        run={remove}
-      >
+      <DeleteButton busy={busy} run={remove} aria-label={`删除 ${name}`}>
         删除
-      </RunButton>
+      </DeleteButton>
     </li>
   );
 }

@@ -24,7 +24,7 @@ interface TabProps {
   deletion: Deletion;
   /** The id of the current product. */
   current: string;
-  openProduct(id: string): void;
+  showProduct(id: string): void;
   place: DrawerPlace;
   /** Without a place, it closes the drawer. */
   go(place?: DrawerPlace): void;
@@ -113,7 +113,7 @@ function TasksTab({ records, deletion: { busy, remove } }: TabProps) {
   );
 }
 
-function ProductsTab({ records, deletion: { busy, remove }, current, openProduct }: TabProps) {
+function ProductsTab({ records, deletion: { busy, remove }, current, showProduct }: TabProps) {
   return (
     <ReadContent name="商品" {...records}>
       {({ products }) => (
@@ -125,7 +125,7 @@ function ProductsTab({ records, deletion: { busy, remove }, current, openProduct
                 key={id}
                 name={name}
                 isOpen={id === current}
-                open={() => openProduct(id)}
+                open={() => showProduct(id)}
                 busy={busy}
                 remove={() => remove({ kind: 'product', id })}
               />

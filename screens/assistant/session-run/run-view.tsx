@@ -1,6 +1,6 @@
 import { Alert, Table, type TableProps } from 'antd';
 import type { AssistantJob, AssistantRun } from '../../../contract/assistant.ts';
-import { RunButton } from '../../kit/actions/index.ts';
+import { RunButton, useFocusInPlace } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { Card, RowActions, RowButton } from '../../kit/page/index.ts';
 import { StatusTag, statusTone } from '../../kit/tones.tsx';
@@ -63,11 +63,12 @@ interface RunProps {
 }
 
 function Run({ run: { status, label, calls = {}, error }, closed, resume }: RunProps) {
+  const place = useFocusInPlace('assistant-run');
   // The first sentence says what has happened, the others what follows from it.
   const [, title = '', rest] = /^([^。]*)。?(.*)$/s.exec(userErrorText(error)) ?? [];
   return (
     <>
-      <div className="controls">
+      <div ref={place} className="controls">
         <StatusTag status={status} />
         <span>
           当前 {label} · 已做 {Object.keys(calls).length} 项操作

@@ -143,8 +143,9 @@ function Details({ job, present, show, busy, action, close }: DetailsProps) {
 function newsOf(job: AssistantJob, present: AssistantJob | undefined): Standing | undefined {
   if (!present) return { type: 'warning', title: '这条任务已经删除，不会再写入。' };
   if (keepEqual(job, present) === job) return undefined;
-  const isOther = present.revision !== job.revision || present.digest !== job.digest;
-  return isOther
-    ? { type: 'warning', title: '要写入的内容有变化。请先查看最新内容，再决定。' }
-    : { type: 'info', title: '这条任务有新的进度。' };
+  if (present.revision !== job.revision || present.digest !== job.digest)
+    return { type: 'warning', title: '要写入的内容有变化。请先查看最新内容，再决定。' };
+  if (present.status !== job.status)
+    return { type: 'warning', title: `这条任务现在是“${present.status}”。请先查看最新内容。` };
+  return { type: 'info', title: '这条任务有新的进度。' };
 }

@@ -6,7 +6,7 @@ import { JsonValue } from './json-value.tsx';
 
 const COLUMNS: TableProps<JobOperation>['columns'] = [
   { title: '动作', width: 110, dataIndex: 'action' },
-  { title: '目标表', width: 200, render: (_, { payload }) => payload.table },
+  { title: '目标表', width: 232, render: (_, { payload }) => payload.table },
   {
     title: '原内容',
     minWidth: 110,
