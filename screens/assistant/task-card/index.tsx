@@ -31,6 +31,7 @@ export function AgentPlanCard({ plan, ...card }: Props) {
 
 const NO_ANSWER = { unanswered: '软件没有回应，结果未知。请先核对任务的状态，再决定是否重试。' };
 const HAS_CHANGED = '任务刚才有改动。请核对最新内容，再操作一次。';
+const WOULD_REPLACE = '任务刚才有改动。再次保存，会以这里的内容为准。';
 
 function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTask }) {
   const [sending, setSending] = useState(false);
@@ -61,7 +62,7 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
     <div className="task-card">
       <div className="controls">
         <h3>{title}</h3>
-        <StateTag state={state} />
+        <StatusTag>{agentPlanStateLabel(state)}</StatusTag>
         <span className="hint">第 {plan.revision} 版</span>
       </div>
       <p>{plan.summary}</p>
@@ -99,7 +100,7 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
       {editing && (
         <EditDialog
           plan={plan}
-          failure={failure}
+          failure={failure === HAS_CHANGED ? WOULD_REPLACE : failure}
           save={change => act(() => invokeInBackground('commander.revise', change, NO_ANSWER))}
           close={() => setEditing(false)}
         />
@@ -110,10 +111,6 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
 
 function refusalText(reason: unknown): string {
   return failureText(reason).includes(REVISION_CONFLICT) ? HAS_CHANGED : userErrorText(reason);
-}
-
-function StateTag({ state }: { state: string }) {
-  return <StatusTag kind={state === 'missed' ? 'error' : undefined}>{agentPlanStateLabel(state)}</StatusTag>;
 }
 
 function Steps({ steps }: { steps: readonly CommanderStep[] }) {
@@ -129,7 +126,7 @@ function Steps({ steps }: { steps: readonly CommanderStep[] }) {
         key: step.id,
         label: (
           <>
-            {index + 1}. {agentStepTitle(step)} <StateTag state={step.state} />
+            {index + 1}. {agentStepTitle(step)} <StatusTag>{agentPlanStateLabel(step.state)}</StatusTag>
           </>
         ),
         children: <StepDetails step={step} />,
@@ -181,7 +178,6 @@ function TaskButtons({ plan, failure, closed, confirm, execute, control, edit }:
   const isWrong = isLate || !plan.validation.ok;
   return (
     <div className="task-card-foot">
-      {failure && <Alert type={leavesDoubt(failure) ? 'warning' : 'error'} showIcon title={failure} />}
       <div ref={place} className="controls">
         {may('confirm') && (
           <RunButton
@@ -224,6 +220,13 @@ function TaskButtons({ plan, failure, closed, confirm, execute, control, edit }:
           </div>
         )}
       </div>
+      {failure && (
+        <Alert
+          type={failure === HAS_CHANGED || leavesDoubt(failure) ? 'warning' : 'error'}
+          showIcon
+          title={failure}
+        />
+      )}
     </div>
   );
 }
