@@ -2,6 +2,13 @@
 export const PALETTES = ['blue', 'teal', 'gold', 'business'] as const;
 export type Palette = (typeof PALETTES)[number];
 
+export const PALETTE_NAMES: Readonly<Record<Palette, string>> = {
+  blue: '蓝色星光',
+  teal: '青绿极光',
+  gold: '鎏金暖阳',
+  business: '商务浅色',
+};
+
 export const SMALLEST_DISPLAY = 80;
 export const LARGEST_DISPLAY = 120;
 export const DISPLAY_STEP = 5;

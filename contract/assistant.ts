@@ -119,30 +119,31 @@ export interface JobOperation {
   /** Null when something new is written. */
   before: Record<string, unknown> | null;
   reason: string;
-  dimension_notices: string[];
+  dimension_notices?: string[];
   state: string;
   error: string;
   result: string;
 }
 
+/** What else the seller should know of a job. All but its summary is absent where there is nothing to say. */
 export interface JobContext {
   summary: string;
   summary_detail: string;
   /** From the top level down. */
-  category: string[];
+  category?: string[];
   /** It broke off, so nobody knows whether the last value was written. */
-  recovery: boolean;
-  submit_clicked: boolean;
-  failure_reason: string;
+  recovery?: boolean;
+  submit_clicked?: boolean;
+  failure_reason?: string;
   /** It goes from store to store, and the present one can be tried again. */
-  store_scope: boolean;
-  store: string;
-  retry_allowed: boolean;
+  store_scope?: boolean;
+  store?: string;
+  retry_allowed?: boolean;
   /** Nothing of it can be written. */
-  local_only: boolean;
-  missing_fields: string[];
-  notes: string[];
-  attributes: JobAttribute[];
+  local_only?: boolean;
+  missing_fields?: string[];
+  notes?: string[];
+  attributes?: JobAttribute[];
 }
 
 export interface JobAttribute {
@@ -160,7 +161,7 @@ export interface AssistantRun {
   status: '进行中' | '待核验' | '已完成' | '失败';
   label: string;
   /** One entry for each operation that was carried out. */
-  calls: Record<string, unknown>;
+  calls?: Record<string, unknown>;
   error: string;
 }
 

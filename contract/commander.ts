@@ -1,3 +1,6 @@
+import type { Palette } from './appearance.ts';
+import type { PageKey } from './pages.ts';
+
 /** What the task commander does for the seller, step by step, once the seller has confirmed it. */
 export interface CommanderTask {
   id: string;
@@ -29,6 +32,24 @@ export type CommanderTaskState =
   | 'uncertain'
   | 'missed'
   | 'cancelled';
+
+export type CommanderTaskAction = 'confirm' | 'execute' | 'revise' | 'pause' | 'resume' | 'stop';
+
+/** What the seller may do with a task in each state. */
+export const TASK_ACTIONS: Readonly<Record<CommanderTaskState, readonly CommanderTaskAction[]>> = {
+  draft: ['confirm', 'revise', 'stop'],
+  confirmed: ['execute', 'revise', 'stop'],
+  scheduled: ['pause', 'stop'],
+  running: ['pause', 'stop'],
+  paused: ['resume', 'stop'],
+  stopping: ['stop'],
+  updating: [],
+  completed: [],
+  failed: ['resume', 'stop'],
+  uncertain: ['stop'],
+  missed: ['revise', 'stop'],
+  cancelled: ['revise'],
+};
 
 export interface CommanderGroup {
   title: string;
@@ -84,6 +105,24 @@ export type DesktopAction = (typeof DESKTOP_ACTIONS)[number];
 export function isDesktopAction(action: string): action is DesktopAction {
   return (DESKTOP_ACTIONS as readonly string[]).includes(action);
 }
+
+/** The pages that a step can open. */
+export const STEP_PAGES: readonly PageKey[] = [
+  'home',
+  'stores',
+  'builder',
+  'tasks',
+  'materials',
+  'runs',
+  'marketing',
+  'agent',
+  'commander',
+  'settings',
+  'version',
+];
+
+/** The colours that a step can choose. */
+export const STEP_PALETTES: readonly Palette[] = ['blue', 'teal', 'business'];
 
 /** With this the sidecar asks the desktop to carry out a step. */
 export interface DesktopActionMessage {

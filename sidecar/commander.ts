@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import {
   type CommanderStep,
   type CommanderTask,
+  type CommanderTaskAction,
   type CommanderTaskChange,
   type CommanderTaskControl,
   type CommanderTaskState,
@@ -9,6 +10,7 @@ import {
   type DesktopResult,
   isDesktopAction,
   type ShownCommanderTask,
+  TASK_ACTIONS,
 } from '../contract/commander.ts';
 import { requiredText, text } from '../contract/payload.ts';
 import { isSameVersion } from '../contract/updates.ts';
@@ -40,22 +42,20 @@ const EXAMPLES: Kind<true> = { name: 'commander_example' };
 /** Steps that were sent to the desktop and have no answer yet. At most one for each task, stored by the task's id. */
 const SENT_STEPS: Kind<DesktopActionMessage> = { name: 'desktop_steps' };
 
-type TaskAction = 'confirm' | 'execute' | 'revise' | 'pause' | 'resume' | 'stop';
-
-/** What the seller may do with a task in each state, and the text below its steps. */
-const STATES: Record<CommanderTaskState, { accepts: TaskAction[]; message: string }> = {
-  draft: { accepts: ['confirm', 'revise', 'stop'], message: '请核对步骤，确认后才能执行。' },
-  confirmed: { accepts: ['execute', 'revise', 'stop'], message: '计划已确认，可以执行。' },
-  scheduled: { accepts: ['pause', 'stop'], message: '到时间后自动执行，请保持软件打开。' },
-  running: { accepts: ['pause', 'stop'], message: '正在逐步执行。' },
-  paused: { accepts: ['resume', 'stop'], message: '已暂停，继续后从下一步开始。' },
-  stopping: { accepts: ['stop'], message: '当前这一步结束后停止。再次停止则不再等待。' },
-  updating: { accepts: [], message: '正在安装更新，软件重新打开后核对结果。' },
-  completed: { accepts: [], message: '全部步骤已完成。' },
-  failed: { accepts: ['resume', 'stop'], message: '有一步没有完成，继续后从这一步重试。' },
-  uncertain: { accepts: ['stop'], message: '执行曾中断，有一步结果未知。请先核对，再停止并修改计划。' },
-  missed: { accepts: ['revise', 'stop'], message: '到时间时软件没有运行，请修改执行时间。' },
-  cancelled: { accepts: ['revise'], message: '已取消，修改计划后可以重新执行。' },
+/** What the seller reads below the steps of a task in each state. */
+const MESSAGES: Readonly<Record<CommanderTaskState, string>> = {
+  draft: '请核对步骤，确认后才能执行。',
+  confirmed: '计划已确认，可以执行。',
+  scheduled: '到时间后自动执行，请保持软件打开。',
+  running: '正在逐步执行。',
+  paused: '已暂停，继续后从下一步开始。',
+  stopping: '当前这一步结束后停止。再次停止则不再等待。',
+  updating: '正在安装更新，软件重新打开后核对结果。',
+  completed: '全部步骤已完成。',
+  failed: '有一步没有完成，继续后从这一步重试。',
+  uncertain: '执行曾中断，有一步结果未知。请先核对，再停止并修改计划。',
+  missed: '到时间时软件没有运行，请修改执行时间。',
+  cancelled: '已取消，修改计划后可以重新执行。',
 };
 
 /** Ends the steps that were still open when the program ended, and starts planned tasks at their time. */
@@ -194,11 +194,15 @@ function findTask(id: string, records: Records): CommanderTask {
 }
 
 /** The task that the seller saw. Refuses when it has changed since, or when its state doesn't allow the action. */
-function taskFor(action: TaskAction, shown: ShownCommanderTask, { records }: Sidecar): CommanderTask {
+function taskFor(
+  action: CommanderTaskAction,
+  shown: ShownCommanderTask,
+  { records }: Sidecar,
+): CommanderTask {
   const task = findTask(requiredText(shown, 'id'), records);
   if (shown.revision !== task.revision || shown.digest !== task.digest) throw revisionConflict();
-  if (!STATES[task.state].accepts.includes(action))
-    throw refuse('任务状态已变化，请刷新后重试', 'state_conflict');
+  if (!TASK_ACTIONS[task.state].includes(action))
+    throw refuse('任务的状态刚才有变化，请核对后再操作', 'state_conflict');
   return task;
 }
 
@@ -274,7 +278,7 @@ function saveAs(
   task: Omit<CommanderTask, 'state' | 'message'>,
   records: Records,
 ): CommanderTask {
-  const entered = { ...task, state, message: STATES[state].message };
+  const entered = { ...task, state, message: MESSAGES[state] };
   records.write(TASKS, task.id, entered);
   return entered;
 }

@@ -5,6 +5,7 @@ import type {
   SessionWork,
 } from '../../contract/assistant.ts';
 import { checkAttachmentLimits } from '../../contract/assistant-attachments.ts';
+import type { PlanPage } from '../../contract/pages.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
@@ -18,9 +19,23 @@ import { isProductPlanInstruction, productInstructionScope } from '../plan/instr
 import { openProductPlanDialog } from '../plan/intake/open-dialog.ts';
 import { type AttachmentFile, readAttachmentFile } from '../plan/intake/read-file.ts';
 import type { Outcome } from '../plan/open-product/index.ts';
-import { instructProduct } from './instruct-product.ts';
+import { clearAssistantRecords, STILL_DELETING } from './clear-records.ts';
+import { instructProduct, planPageOf } from './instruct-product.ts';
 
-export interface AssistantState {
+export interface AssistantOutcome extends Outcome {
+  /** Where the seller finds what it speaks of. Without an id, it is the product whose plan is open. */
+  plan?: { id?: string; page: PlanPage };
+  /** The instruction that has led to it, when that is none of the session's messages. */
+  instruction?: string;
+}
+
+/** What the seller has entered. */
+interface Entered {
+  text: string;
+  files: readonly AttachmentFile[];
+}
+
+export interface AssistantState extends Entered {
   /** The session that is shown. Null until it was read. */
   session: AssistantSession | null;
   /** Newest first. */
@@ -34,11 +49,10 @@ export interface AssistantState {
   live: string;
   /** Why the last read has failed; empty when it worked. */
   readFailure: string;
-  /** What the seller has entered and not sent yet. */
-  text: string;
-  files: readonly AttachmentFile[];
+  /** The instruction that has no answer yet. When it fails, it is back in the field. */
+  sent: Entered | null;
   /** How the last action has ended, where the seller should know. */
-  outcome: Outcome | null;
+  outcome: AssistantOutcome | null;
 }
 
 /** The conversation with the assistant. It goes on, and keeps what was entered, while another page is open. */
@@ -54,8 +68,10 @@ export interface Assistant extends Followed<AssistantState> {
   send(): Promise<void>;
   openSession(id: string): Promise<void>;
   newSession(): Promise<void>;
+  /** Deletes a message of the open session, or the attachment at this place in it. */
+  remove(message: AssistantMessage, attachment?: number): Promise<void>;
   /** Shows how something has ended. Null removes it. */
-  tell(outcome: Outcome | null): void;
+  tell(outcome: AssistantOutcome | null): void;
 }
 
 const POLL_MS = 1500;
@@ -72,6 +88,7 @@ const OPENING: AssistantState = {
   readFailure: '',
   text: '',
   files: [],
+  sent: null,
   outcome: null,
 };
 
@@ -91,8 +108,8 @@ export function createAssistant(): Assistant {
   /** The session that the next read asks for. */
   let wanted = '';
   let own: OwnRequest | null = null;
-  /** Counts what makes the result of an earlier action void. */
-  let epoch = 0;
+  /** What an empty list has led to. Reads overlap, and each of them would make one. */
+  let firstSession: Promise<AssistantSession> | null = null;
 
   async function read(): Promise<void> {
     const isNewest = reads.begin();
@@ -104,8 +121,9 @@ export function createAssistant(): Assistant {
       ]);
       if (!isNewest()) return;
       const listed = sessionOf(status, sessions, wanted);
+      if (listed) firstSession = null;
       // While records are being deleted, the list can be empty for a moment.
-      const session = listed ?? (status.busy ? null : await createSession());
+      const session = listed ?? (status.busy ? null : await beginFirstSession());
       if (!session || !isNewest()) return;
       const session_id = session.id;
       const [messages, work] = await Promise.all([
@@ -118,8 +136,17 @@ export function createAssistant(): Assistant {
       change({ ...keepEqual(known(), read), working: status.running || own !== null, readFailure: '' });
       if (sent && sent === own && !status.running) noteIdle(sent);
     } catch (failure) {
-      if (isNewest()) change({ readFailure: failureText(failure) });
+      // What is refused comes back into the field. One that stays closed would hold the seller up.
+      if (isNewest()) change({ readFailure: failureText(failure), working: own !== null });
     }
+  }
+
+  function beginFirstSession(): Promise<AssistantSession> {
+    firstSession ??= createSession().catch(failure => {
+      firstSession = null;
+      throw failure;
+    });
+    return firstSession;
   }
 
   function known() {
@@ -134,8 +161,8 @@ export function createAssistant(): Assistant {
   }
 
   async function send(): Promise<void> {
-    const { session, working, files } = state();
-    const content = state().text.trim();
+    const { session, working, text, files } = state();
+    const content = text.trim();
     if (working || own || !session || (!content && files.length === 0)) return;
     const isAboutPlan = isProductPlanInstruction(content);
     if (isAboutPlan && productInstructionScope(content) === 'full') {
@@ -143,23 +170,25 @@ export function createAssistant(): Assistant {
       return;
     }
     const lost = Promise.withResolvers<void>();
-    own = { idleReads: isAboutPlan ? -Infinity : 0, giveUp: lost.resolve };
-    const began = epoch;
-    change({ working: true, live: '', outcome: null });
+    const request: OwnRequest = { idleReads: isAboutPlan ? -Infinity : 0, giveUp: lost.resolve };
+    own = request;
+    // Files aren't sent with an instruction for a plan.
+    const sent: Entered = { text, files: isAboutPlan ? [] : files };
+    change({ working: true, live: '', outcome: null, sent, text: '', files: isAboutPlan ? files : [] });
     try {
       const outcome = isAboutPlan
-        ? await instructProduct(content)
+        ? { ...(await instructProduct(content)), instruction: content }
         : await chat(session.id, content, files, lost.promise);
-      // What the seller has sent is gone from the field. Files aren't sent with an instruction for a plan.
-      if (began === epoch) change({ outcome, text: '', ...(!isAboutPlan && { files: [] }) });
+      if (own === request) change({ outcome });
     } catch (failure) {
-      const text = `本次指令：${userErrorText(failure)}`;
-      if (began === epoch) change({ outcome: { kind: 'error', text } });
-    } finally {
-      own = null;
-      await read();
-      change({ live: '' });
+      const plan = isAboutPlan ? { page: planPageOf(content) } : undefined;
+      const outcome = { kind: 'error', text: `本次指令：${userErrorText(failure)}`, plan } as const;
+      if (own === request) change({ outcome, text, files });
     }
+    if (own !== request) return;
+    own = null;
+    await read();
+    change({ live: '', sent: null });
   }
 
   /** When the reply is lost, the history tells whether the instruction has arrived. */
@@ -171,8 +200,13 @@ export function createAssistant(): Assistant {
   ): Promise<null> {
     const before = new Set(state().messages.map(({ id }) => id));
     const attachments = files.map(({ name, data }) => ({ name, data }));
+    const stopListening = window.listingApp.onEvent(({ type, text }) => {
+      if (type === 'agent.delta') change({ live: state().live + String(text ?? '') });
+    });
     const answered = invokeInBackground('agent.chat', { session_id, content, attachments }, NO_LIMIT);
-    const isLost = await Promise.race([answered.then(() => false), lost.then(() => true)]);
+    const isLost = await Promise.race([answered.then(() => false), lost.then(() => true)]).finally(
+      stopListening,
+    );
     const hasArrived = state().messages.some(
       message => message.role === 'user' && message.content === content && !before.has(message.id),
     );
@@ -182,10 +216,10 @@ export function createAssistant(): Assistant {
 
   async function openSession(session_id: string): Promise<void> {
     if (state().working) return;
-    epoch += 1;
     reads.dropOpen();
     wanted = session_id;
-    change({ text: '', files: [], outcome: null });
+    // What the seller has entered stays: they may have written it before they thought of the other session.
+    change({ outcome: null });
     await orTell(async () => {
       await invokeInBackground('agent.sessions.select', { session_id });
     });
@@ -200,24 +234,33 @@ export function createAssistant(): Assistant {
     }
   }
 
+  async function remove({ id }: AssistantMessage, index?: number): Promise<void> {
+    const session_id = state().session?.id;
+    const record =
+      index === undefined ? { kind: 'message' as const } : { kind: 'attachment' as const, index };
+    change({ outcome: null });
+    await orTell(async () => {
+      const deleted = await clearAssistantRecords({ action: 'delete', session_id, id, ...record });
+      if (deleted === 'open') change({ outcome: { kind: 'warning', text: STILL_DELETING } });
+    });
+    await read();
+  }
+
+  /** Everything was deleted. The seller doesn't want to hear any more how the last instruction has ended. */
+  function forget(): void {
+    wanted = '';
+    own = null;
+    firstSession = null;
+    change({ text: '', files: [], outcome: null, sent: null, messages: [], work: NO_WORK, live: '' });
+  }
+
   function follow(): () => void {
     const ends = [
       startPolling({ everyMs: () => POLL_MS, read }),
-      window.listingApp.onEvent(({ type, text }) => {
-        if (type === 'agent.delta' && own) change({ live: state().live + String(text ?? '') });
-      }),
-      onWindowEvent('assistant-history-changing', () => {
-        epoch += 1;
-        reads.dropOpen();
-        change({ live: '' });
-      }),
+      onWindowEvent('assistant-history-changing', () => reads.dropOpen()),
       onWindowEvent('assistant-records-changed', ({ action }) => {
-        epoch += 1;
         reads.dropOpen();
-        if (action === 'clear') {
-          wanted = '';
-          change({ text: '', files: [], outcome: null, messages: [], work: NO_WORK });
-        }
+        if (action === 'clear') forget();
         void read();
       }),
     ];
@@ -248,6 +291,7 @@ export function createAssistant(): Assistant {
         const { id } = await createSession();
         await openSession(id);
       }),
+    remove,
     tell: outcome => change({ outcome }),
   };
 }

@@ -1,5 +1,5 @@
-import type { RecordDeletion, RecordsClearing, RecordsReply } from '../../contract/assistant.ts';
-import { ask } from '../kit/actions/index.ts';
+import type { RecordDeletion, RecordsClearing } from '../../contract/assistant.ts';
+import { ask, type Question } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
 
@@ -9,7 +9,17 @@ export type Deleted = 'done' | 'open' | 'declined';
 const POLL_MS = 500;
 const MOST_POLLS = 360;
 
+const CLEAR: Question = {
+  title: '清空助手记录？',
+  content: '会停止正在处理的内容，并删除全部会话和任务记录。商品和方案仍会保留。',
+  okText: '清空助手记录',
+  cancelText: '返回',
+  danger: true,
+};
 const NOT_DONE = '现在不能删除。请等正在进行的任务结束，再试一次。';
+
+/** Asked again, an attachment with the place of the deleted one would go as well. So the seller looks first. */
+const UNANSWERED = { unanswered: '软件没有回应，是否已删除还未知。请先看它是否还在，再决定是否重试。' };
 
 /** What to say about records that are still being deleted. */
 export const STILL_DELETING = '还在删除。稍后会从列表中消失。';
@@ -18,21 +28,16 @@ export const STILL_DELETING = '还在删除。稍后会从列表中消失。';
 export async function clearAssistantRecords(
   request: RecordDeletion | Pick<RecordsClearing, 'action'>,
 ): Promise<Deleted> {
-  let wanted: RecordDeletion | RecordsClearing;
-  if (request.action === 'clear') {
-    const isConfirmed = await ask({
-      title: '清空助手记录？',
-      content: '会停止正在处理的内容，并删除全部会话和任务记录。商品和方案仍会保留。',
-      okText: '清空助手记录',
-      cancelText: '返回',
-      danger: true,
-    });
-    if (!isConfirmed) return 'declined';
-    wanted = { action: 'clear', confirmed: true, stop: true };
-  } else wanted = request;
+  if (request.action === 'delete') return deleteRecords(request);
+  if (!(await ask(CLEAR))) return 'declined';
+  const ended = await deleteRecords({ action: 'clear', confirmed: true, stop: true });
+  if (ended === 'done') fireWindowEvent('assistant-records-changed', { action: 'clear' });
+  return ended;
+}
 
-  fireWindowEvent('assistant-history-changing', { ...wanted });
-  const send = (): Promise<RecordsReply> => invokeInBackground('agent.records', wanted);
+async function deleteRecords(request: RecordDeletion | RecordsClearing): Promise<Deleted> {
+  const send = () => invokeInBackground('agent.records', request, UNANSWERED);
+  fireWindowEvent('assistant-history-changing', { ...request });
   let reply = await send();
   if (reply.running) {
     const mayStop = await ask({
@@ -42,20 +47,15 @@ export async function clearAssistantRecords(
       cancelText: '保留',
       danger: true,
     });
-    if (!mayStop) {
-      fireWindowEvent('plan-list-changed');
-      return 'declined';
-    }
-    wanted = { ...wanted, stop: true };
-    reply = await send();
+    if (mayStop) return deleteRecords({ ...request, stop: true });
+    fireWindowEvent('plan-list-changed');
+    return 'declined';
   }
   for (let polls = 0; reply.pending && polls < MOST_POLLS; polls += 1) {
     await new Promise(resolve => setTimeout(resolve, POLL_MS));
     reply = await send();
   }
-  if (reply.not_done) throw new Error(NOT_DONE);
-  fireWindowEvent('plan-list-changed', { ...wanted });
-  if (reply.pending) return 'open';
-  if (wanted.action === 'clear') fireWindowEvent('assistant-records-changed', { action: 'clear' });
-  return 'done';
+  if (!reply.done && !reply.pending) throw new Error(NOT_DONE);
+  fireWindowEvent('plan-list-changed', { ...request });
+  return reply.pending ? 'open' : 'done';
 }

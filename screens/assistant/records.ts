@@ -11,18 +11,22 @@ export interface AssistantRecords {
 }
 
 export async function readRecords(): Promise<AssistantRecords> {
-  const [tasks, records] = await Promise.all([
+  const [tasks, products] = await Promise.all([
     invokeInBackground('commander.list', {}, READ_LIMIT),
-    invokeInBackground('agent.records', { action: 'list' }, READ_LIMIT),
+    readProducts(),
   ]);
-  const { items = [], epoch, sync_required } = records;
-  if (!sync_required || epoch === undefined) return { tasks, products: items };
+  return { tasks, products };
+}
+
+async function readProducts(): Promise<readonly RememberedProduct[]> {
+  const list = () => invokeInBackground('agent.records', { action: 'list' }, READ_LIMIT);
+  const { items = [], epoch, sync_required } = await list();
+  if (!sync_required || epoch === undefined) return items;
   // The seller had products before the assistant remembered any.
   const jobs = await invokeInBackground('sop.list', { rows: true }, READ_LIMIT);
   const known = jobs
     .filter(({ preparation }) => preparation)
     .map(job => ({ id: job.id, name: productName(job) }));
-  await invokeInBackground('agent.records', { action: 'sync', epoch, items: known });
-  const { items: synced = [] } = await invokeInBackground('agent.records', { action: 'list' }, READ_LIMIT);
-  return { tasks, products: synced };
+  await invokeInBackground('agent.records', { action: 'sync', epoch, items: known }, READ_LIMIT);
+  return (await list()).items ?? [];
 }

@@ -164,6 +164,7 @@ const STATE_LABELS = new Map(
     valid: '有效',
     invalid: '无效',
     available: '可用',
+    current: '已是最新',
     unavailable: '暂不可用',
     unknown: '结果未知',
     not_applicable: '不适用',

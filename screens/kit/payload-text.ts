@@ -1,3 +1,5 @@
+import { HIDDEN, maskSecrets } from '../../contract/mask.ts';
+import { isRecord } from '../../contract/payload.ts';
 import { fieldLabel, stateLabel } from './labels.ts';
 
 const STATE_KEYS = ['status', 'state', 'phase'];
@@ -28,4 +30,20 @@ function localizeValue(key: string, value: unknown): unknown {
   if (STATE_KEYS.includes(key)) return stateLabel(value);
   if (key === 'action') return ACTIONS.get(value) ?? '执行动作（详见计划功能）';
   return localizePayload(value, key === 'fields');
+}
+
+/** A copy of a payload without its secrets. To be used before its keys get other names. */
+export function maskPayload(payload: unknown): unknown {
+  if (typeof payload === 'string') return maskSecrets(payload);
+  if (Array.isArray(payload)) return payload.map(maskPayload);
+  if (!isRecord(payload)) return payload;
+  const masked = Object.entries(payload).map(([key, value]) => [
+    key,
+    isSecret(key) ? HIDDEN : maskPayload(value),
+  ]);
+  return Object.fromEntries(masked);
+}
+
+function isSecret(key: string): boolean {
+  return maskSecrets(JSON.stringify({ [key]: 'a' })).includes(HIDDEN);
 }

@@ -5,6 +5,9 @@ import { followOpenTexts, refusedTextAtCursor } from './unsaved-texts.ts';
 /** For a text that can lie above the field that the seller clicks next. */
 export const CLICKED_THROUGH = { root: { pointerEvents: 'none' } } as const;
 
+/** A dialog that was opened from a drawer lies above other tips. Toasts are at 2010. */
+const ABOVE_DIALOGS = 2000;
+
 /** Says beside the field with the cursor why its text was refused. */
 export function RefusalTip() {
   const refused = useSyncExternalStore(followOpenTexts, refusedTextAtCursor);
@@ -22,6 +25,7 @@ export function RefusalTip() {
     <Tooltip
       open={isInSight}
       placement="topLeft"
+      zIndex={ABOVE_DIALOGS}
       styles={CLICKED_THROUGH}
       title={<span role="alert">{refused.refusal}</span>}
     >

@@ -6,7 +6,6 @@ import type { PlanPage } from '../../contract/pages.ts';
 import { DRAFT_GONE, leavesDoubt } from '../../contract/phrases.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
-import { guardWindow } from '../kit/keep-window-open.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { EmptyState, FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
 import { startPolling } from '../kit/polling.ts';
@@ -20,7 +19,7 @@ import { stageOf } from './images/oneclick/standing.ts';
 import { useHasImageStep } from './images/suite-bar.tsx';
 import { openProductPlanDialog } from './intake/open-dialog.ts';
 import type { OpenProduct, ProductState } from './open-product/index.ts';
-import { openedProducts, useProduct } from './open-product/open-products.ts';
+import { useProduct, useProductsGuard } from './open-product/open-products.ts';
 import { OutcomeLine } from './outcome-line.tsx';
 import { type Editor, type Place, useEditor } from './plan-editor/editor.ts';
 import { PlanEditorDrawer } from './plan-editor/index.tsx';
@@ -72,13 +71,7 @@ export function ProductPlanPage({ product, section, picker, leaveGuard, ...props
 
   useFollowedSet(product);
   useEffect(() => startPolling({ everyMs: () => POLL_MS, read: product.read }), [product]);
-  useEffect(() => guardWindow(openedProducts), []);
-  useEffect(() => {
-    leaveGuard.current = openedProducts.mayLeave;
-    return () => {
-      leaveGuard.current = null;
-    };
-  }, [leaveGuard]);
+  useProductsGuard(leaveGuard);
 
   const Section = SECTIONS[section];
   return (

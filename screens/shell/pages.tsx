@@ -15,7 +15,6 @@ import { type PageKey, PLAN_PAGES, type PlanPage } from '../../contract/pages.ts
 
 interface NavEntry {
   key: PageKey;
-  label: string;
   icon: ReactNode;
 }
 
@@ -24,26 +23,19 @@ const PREPARATION_ICON = <FormOutlined />;
 
 /** All pages, in the order of the menu. The version page isn't in the menu: it has a button in the top bar. */
 export const NAV_ENTRIES: readonly NavEntry[] = [
-  { key: 'home', label: '首页', icon: <HomeOutlined /> },
-  { key: 'stores', label: '店铺管理', icon: <ShopOutlined /> },
-  { key: 'sourcing-1688', label: '1688选品', icon: <SearchOutlined /> },
-  { key: 'new-product', label: '商品方案', icon: PREPARATION_ICON },
-  { key: 'builder', label: '商品填写', icon: PREPARATION_ICON },
-  { key: 'tasks', label: '上架任务', icon: <SendOutlined /> },
-  { key: 'materials', label: '素材与任务录入', icon: PREPARATION_ICON },
-  { key: 'runs', label: '运行记录', icon: RUNS_ICON },
-  { key: 'marketing', label: '营销方案', icon: <GiftOutlined /> },
-  { key: 'agent', label: 'AI助手', icon: <RobotOutlined /> },
-  { key: 'image-prompt', label: '图片提示词生成器', icon: PREPARATION_ICON },
-  { key: 'settings', label: '设置', icon: <SettingOutlined /> },
-  { key: 'version', label: '版本与更新', icon: <CloudSyncOutlined /> },
-];
-
-export const PLAN_SECTIONS: readonly { key: PlanPage; label: string }[] = [
-  { key: 'plan-basic', label: '基础资料' },
-  { key: 'plan-copy', label: '商品文案' },
-  { key: 'plan-images', label: '商品图片' },
-  { key: 'plan-check', label: '核对与采用' },
+  { key: 'home', icon: <HomeOutlined /> },
+  { key: 'stores', icon: <ShopOutlined /> },
+  { key: 'sourcing-1688', icon: <SearchOutlined /> },
+  { key: 'new-product', icon: PREPARATION_ICON },
+  { key: 'builder', icon: PREPARATION_ICON },
+  { key: 'tasks', icon: <SendOutlined /> },
+  { key: 'materials', icon: PREPARATION_ICON },
+  { key: 'runs', icon: RUNS_ICON },
+  { key: 'marketing', icon: <GiftOutlined /> },
+  { key: 'agent', icon: <RobotOutlined /> },
+  { key: 'image-prompt', icon: PREPARATION_ICON },
+  { key: 'settings', icon: <SettingOutlined /> },
+  { key: 'version', icon: <CloudSyncOutlined /> },
 ];
 
 export const PAGE_DESCRIPTIONS: Record<PageKey, string> = {
@@ -66,11 +58,6 @@ export const PAGE_DESCRIPTIONS: Record<PageKey, string> = {
   settings: '配置连接、模型与界面颜色，管理飞书模板同步',
   version: '查看当前版本，检查并安装更新',
 };
-
-/** The name of a page for the seller. */
-export function pageLabel(page: PageKey): string {
-  return [...PLAN_SECTIONS, ...NAV_ENTRIES].find(entry => entry.key === page)?.label ?? '';
-}
 
 export function isPlanPage(page: string | null): page is PlanPage {
   return PLAN_PAGES.some(section => section === page);

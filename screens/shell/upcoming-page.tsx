@@ -1,4 +1,4 @@
-import type { PageKey } from '../../contract/pages.ts';
+import { PAGE_NAMES, type PageKey } from '../../contract/pages.ts';
 import { EmptyState } from '../kit/page/index.ts';
 import { NAV_ENTRIES } from './pages.tsx';
 
@@ -7,7 +7,7 @@ export function UpcomingPage({ page, purpose }: { page: PageKey; purpose: string
   const entry = NAV_ENTRIES.find(({ key }) => key === page);
   return (
     <section className="panel upcoming-page">
-      <EmptyState icon={entry?.icon} title={`${entry?.label}尚未开放`} text={purpose} />
+      <EmptyState icon={entry?.icon} title={`${PAGE_NAMES[page]}尚未开放`} text={purpose} />
     </section>
   );
 }

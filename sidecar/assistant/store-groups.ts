@@ -38,7 +38,6 @@ function changeOf(store: Store, group: string): StoredOperation {
     payload: { table: `店铺 · ${storeLabel(store)}`, fields: { 分组: group } },
     before: { 分组: groupOf(store) },
     reason: `按你的指令“写入 ${group}”`,
-    dimension_notices: [],
     state: '待写入',
     error: '',
     result: '',

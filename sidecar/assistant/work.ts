@@ -80,8 +80,11 @@ export function runId(job: Pick<StoredJob, 'session_id'>): string {
   return `run-${job.session_id}`;
 }
 
+/** Its run goes with it: without the job, nobody could go on with the run. */
 export function removeJob(records: Records, id: string): void {
   records.remove(JOBS, id);
+  const run = records.readAll(RUNS).find(({ job_id }) => job_id === id);
+  if (run) removeRun(records, run.id);
 }
 
 export function removeRun(records: Records, id: string): void {
@@ -96,8 +99,15 @@ export function writingJob(records: Records): StoredJob | undefined {
 /** What was written already stays. */
 export function stopWriting(job: StoredJob, sidecar: Sidecar): void {
   const { records } = sidecar;
-  saveJob(records, { ...job, status: '已取消', finished_at: timestamp(sidecar) });
+  saveJob(records, { ...ended(job, '已取消'), finished_at: timestamp(sidecar) });
   saveRun(records, job, { status: '失败', error: '已停止' });
+}
+
+/** Nothing more is written of it. */
+function ended(job: StoredJob, status: '已取消' | '已替代'): StoredJob {
+  const closed = (operation: StoredOperation) =>
+    isOpen(operation) ? { ...operation, state: status } : operation;
+  return { ...job, status, operations: job.operations.map(closed) };
 }
 
 /** Takes the place of what the assistant has proposed before in this session, and nobody has agreed to. */
@@ -106,28 +116,14 @@ export function proposeJob(
   { records }: Sidecar,
 ): void {
   for (const job of readJobs(records))
-    if (job.session_id === session_id && job.status === PROPOSED)
-      saveJob(records, { ...job, status: '已替代' });
+    if (job.session_id === session_id && job.status === PROPOSED) saveJob(records, ended(job, '已替代'));
   saveJob(records, {
     id: records.nextId('j'),
     ...{ session_id, title, label, operations },
     status: PROPOSED,
     revision: 1,
     digest: canonicalDigest(operations),
-    context: {
-      ...{ summary, summary_detail },
-      category: [],
-      recovery: false,
-      submit_clicked: false,
-      failure_reason: '',
-      store_scope: false,
-      store: '',
-      retry_allowed: false,
-      local_only: false,
-      missing_fields: [],
-      notes: [],
-      attributes: [],
-    },
+    context: { summary, summary_detail },
     retry_started: false,
     recovery_result: '',
     error: '',
@@ -165,8 +161,8 @@ function shownJob(shown: ShownJob, { records }: Sidecar): StoredJob {
 
 function cancelJob(shown: ShownJob, sidecar: Sidecar): void {
   const job = shownJob(shown, sidecar);
-  if (!CAN_BEGIN.includes(job.status)) throw refuse('这次写入已经开始或结束，不能放弃', 'state_conflict');
-  saveJob(sidecar.records, { ...job, status: '已取消', finished_at: timestamp(sidecar) });
+  if (job.status !== PROPOSED) throw refuse('这次写入已经开始或结束，不能放弃', 'state_conflict');
+  saveJob(sidecar.records, { ...ended(job, '已取消'), finished_at: timestamp(sidecar) });
 }
 
 function resumeRun(request: { session_id: string }, sidecar: Sidecar): void {
@@ -183,7 +179,8 @@ function begin(job: StoredJob, sidecar: Sidecar): void {
   if (!CAN_BEGIN.includes(job.status)) throw refuse('这次写入已经开始或结束', 'state_conflict');
   if (writingJob(records)) throw refuse(MODEL_BUSY, 'busy');
   saveRun(records, job, { status: '进行中', error: '' });
-  const next = { ...job, status: WRITING, error: '' } as const;
+  const context = { ...job.context, recovery: false };
+  const next = { ...job, context, status: WRITING, error: '' } as const;
   saveJob(records, noteNext(next));
   writeLater(job.id, sidecar);
 }
@@ -203,8 +200,8 @@ function writeNext(id: string, sidecar: Sidecar): void {
   // Somebody has deleted it meanwhile.
   if (job?.status !== WRITING) return;
   const operation = openOperation(job);
-  const written = { ...operation, ...writeOnce(operation, records) };
-  const operations = job.operations.with(job.operations.indexOf(operation), written);
+  const settled = { ...operation, ...writeOnce(operation, records) };
+  const operations = job.operations.with(job.operations.indexOf(operation), settled);
   const next = noteNext({ ...job, operations });
   if (operations.some(isOpen)) {
     saveJob(records, next);
@@ -213,10 +210,10 @@ function writeNext(id: string, sidecar: Sidecar): void {
   }
   const left = operations.filter(({ state }) => state === LEFT_ALONE).length;
   const notes = left > 0 ? [`${left} 家店铺后来有别的改动，没有覆盖。`] : [];
-  const context = { ...job.context, recovery: false, notes };
-  const ended = { ...next, context, status: WRITTEN, finished_at: timestamp(sidecar) } as const;
-  saveJob(records, ended);
-  saveRun(records, ended, { status: WRITTEN, error: '' });
+  const context = { ...job.context, notes };
+  const written = { ...next, context, status: WRITTEN, finished_at: timestamp(sidecar) } as const;
+  saveJob(records, written);
+  saveRun(records, written, { status: WRITTEN, error: '' });
 }
 
 /** Compares first: the value may be there already, or somebody else may have written another one. */

@@ -39,8 +39,13 @@ const PARTS: Record<EditorPart, Part> = {
   check: { label: '店铺与检查', PlanPart: CheckPart },
 };
 
+interface Props extends Opened {
+  /** On other pages than the plan's own: the button that leads there. */
+  way?: ReactNode;
+}
+
 /** Everything that can be decided about a product's plan. Any page can open it: it reads the product itself. */
-export function PlanEditorDrawer(opened: Opened) {
+export function PlanEditorDrawer({ way, ...opened }: Props) {
   const { product, place, go } = opened;
   const { readFailure } = useProduct(product);
   const editor = useEditor(opened);
@@ -60,6 +65,7 @@ export function PlanEditorDrawer(opened: Opened) {
       extra={
         editor && (
           <div className="controls">
+            {way}
             <StepButtons editor={editor} />
           </div>
         )

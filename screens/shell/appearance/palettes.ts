@@ -44,7 +44,6 @@ export interface ColorSet {
 }
 
 export interface PaletteRecord extends OwnColors {
-  name: string;
   colors: ColorSet;
   design: ThemeConfig;
 }
@@ -82,7 +81,7 @@ const BUSINESS_COLORS: ColorSet = {
 };
 
 export const PALETTE_TABLE: Record<Palette, PaletteRecord> = {
-  blue: dark('蓝色星光', {
+  blue: dark({
     icon: '#8CCBFF',
     accent: '#4AA8FF',
     glow: '#2F6BFF',
@@ -90,7 +89,7 @@ export const PALETTE_TABLE: Record<Palette, PaletteRecord> = {
     panel: '#101d32',
     border: '#2b4a75',
   }),
-  teal: dark('青绿极光', {
+  teal: dark({
     icon: '#7FF0E2',
     accent: '#2FD6C4',
     glow: '#12B3A6',
@@ -98,7 +97,7 @@ export const PALETTE_TABLE: Record<Palette, PaletteRecord> = {
     panel: '#09282b',
     border: '#168d84',
   }),
-  gold: dark('鎏金暖阳', {
+  gold: dark({
     icon: '#FFD978',
     accent: '#ffc02d',
     glow: '#ff9500',
@@ -107,7 +106,6 @@ export const PALETTE_TABLE: Record<Palette, PaletteRecord> = {
     border: '#a16a1c',
   }),
   business: {
-    name: '商务浅色',
     icon: BUSINESS_COLORS.logo,
     accent: BUSINESS_COLORS.primary,
     glow: BUSINESS_COLORS.primary,
@@ -119,7 +117,7 @@ export const PALETTE_TABLE: Record<Palette, PaletteRecord> = {
   },
 };
 
-function dark(name: string, own: OwnColors): PaletteRecord {
+function dark(own: OwnColors): PaletteRecord {
   const quiet = '#AEB9C9';
   const colors: ColorSet = {
     sideBg: own.bg,
@@ -150,5 +148,5 @@ function dark(name: string, own: OwnColors): PaletteRecord {
     statusCancelBg: own.panel,
     statusCancelFg: quiet,
   };
-  return { name, ...own, colors, design: designTokens(colors) };
+  return { ...own, colors, design: designTokens(colors) };
 }

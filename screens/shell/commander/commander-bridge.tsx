@@ -1,6 +1,5 @@
 import { Suspense, useEffect, useRef, useState } from 'react';
-import type { Palette } from '../../../contract/appearance.ts';
-import type { CommanderUiRequest } from '../../../contract/commander.ts';
+import { type CommanderUiRequest, STEP_PAGES, STEP_PALETTES } from '../../../contract/commander.ts';
 import type { PageKey } from '../../../contract/pages.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { connectionForm } from '../../kit/connection-form.ts';
@@ -12,6 +11,9 @@ import { type Appearance, useAppearance } from '../appearance/theme-provider.tsx
 import { onDemand } from '../on-demand.ts';
 
 const CommanderNotice = onDemand(async () => (await import('./commander-notice.tsx')).CommanderNotice);
+
+/** A question, or a form that the seller fills in. It would be lost with its page. */
+const OPEN_DIALOG = '.ant-modal-wrap:not([style*="display: none"])';
 
 type Arguments = CommanderUiRequest['args'];
 
@@ -26,22 +28,6 @@ const ACTIONS: Readonly<Record<string, (args: Arguments, screens: Screens) => un
   'page.open': openPage,
 };
 
-const PALETTES: readonly Palette[] = ['blue', 'teal', 'business'];
-
-const PAGES: readonly PageKey[] = [
-  'home',
-  'stores',
-  'builder',
-  'tasks',
-  'materials',
-  'runs',
-  'marketing',
-  'agent',
-  'commander',
-  'settings',
-  'version',
-];
-
 /** Does on screen what the task commander asks for, and tells the seller when it waits for them. */
 export function CommanderUiBridge({ navigate }: { navigate: Navigate }) {
   const { awaited, checking, finish, cancel } = useRequests(navigate);
@@ -50,9 +36,11 @@ export function CommanderUiBridge({ navigate }: { navigate: Navigate }) {
       {awaited && (
         <Suspense>
           <CommanderNotice
+            taskId={awaited.task_id}
             checking={checking}
             finish={() => void finish(awaited)}
-            cancel={() => cancel(awaited)}
+            cancel={() => cancel(awaited, '用户取消了安全输入')}
+            drop={() => cancel(awaited, '任务已经停止，不再等待安全输入')}
           />
         </Suspense>
       )}
@@ -74,7 +62,7 @@ function useRequests(navigate: Navigate) {
       if (newest.current) refuse(newest.current, '已有新的安全输入请求，这一次不再等待');
       newest.current = request;
       setAwaited(request);
-      void navigate('settings').then(showConnection);
+      void leaveFor('settings', navigate).then(showConnection);
     }
     async function carryOut(request: CommanderUiRequest) {
       const act = ACTIONS[request.action];
@@ -114,8 +102,8 @@ function useRequests(navigate: Navigate) {
     setChecked(current => (current === request ? null : current));
   }
 
-  function cancel(request: CommanderUiRequest) {
-    refuse(request, '用户取消了安全输入');
+  function cancel(request: CommanderUiRequest, reason: string) {
+    refuse(request, reason);
     drop(request);
   }
 
@@ -133,16 +121,20 @@ async function showConnection() {
 }
 
 function changePalette({ theme }: Arguments, { setPalette }: Screens) {
-  const palette = PALETTES.find(key => key === theme);
+  const palette = STEP_PALETTES.find(key => key === theme);
   if (!palette) throw new Error('没有这种界面配色');
   setPalette?.(palette);
   return { theme: palette, applied: true };
 }
 
+async function leaveFor(page: PageKey, navigate: Navigate): Promise<boolean> {
+  return document.querySelector(OPEN_DIALOG) === null && navigate(page);
+}
+
 async function openPage({ page }: Arguments, { navigate }: Screens) {
-  const known = PAGES.find(key => key === page);
+  const known = STEP_PAGES.find(key => key === page);
   if (!known) throw new Error('不能打开这个页面');
-  if (!(await navigate(known))) throw new Error('当前页面还不能离开，没有打开所需的页面');
+  if (!(await leaveFor(known, navigate))) throw new Error('当前页面还不能离开，没有打开所需的页面');
   return { page: known, opened: true };
 }
 

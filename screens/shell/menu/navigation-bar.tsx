@@ -1,6 +1,6 @@
-import type { PageKey } from '../../../contract/pages.ts';
+import { PAGE_NAMES, type PageKey, PLAN_PAGES } from '../../../contract/pages.ts';
 import type { Navigate } from '../../kit/navigate.ts';
-import { isPlanPage, NAV_ENTRIES, PAGE_DESCRIPTIONS, PLAN_SECTIONS } from '../pages.tsx';
+import { isPlanPage, NAV_ENTRIES, PAGE_DESCRIPTIONS } from '../pages.tsx';
 import './navigation.css';
 
 const MENU = NAV_ENTRIES.filter(entry => entry.key !== 'version');
@@ -23,7 +23,7 @@ export function NavigationBar({ page, navigate }: NavigationBarProps) {
         <span>工作台</span>
       </div>
       <ul className="nav-menu">
-        {MENU.map(({ key, label, icon }) => {
+        {MENU.map(({ key, icon }) => {
           const isPlan = key === 'new-product';
           const current = isPlan ? onPlan : key === page;
           return (
@@ -36,16 +36,16 @@ export function NavigationBar({ page, navigate }: NavigationBarProps) {
                 onClick={() => void navigate(isPlan && onPlan ? page : key)}
               >
                 {icon}
-                {label}
+                {PAGE_NAMES[key]}
               </button>
-              <PageNote page={key} label={label} />
+              <PageNote page={key} />
             </li>
           );
         })}
       </ul>
       {onPlan && (
         <ul className="nav-menu plan-sections" aria-label="商品方案">
-          {PLAN_SECTIONS.map(({ key, label }) => (
+          {PLAN_PAGES.map(key => (
             <li key={key} className={key === page ? 'nav-item nav-item-current' : 'nav-item'}>
               <button
                 type="button"
@@ -53,7 +53,7 @@ export function NavigationBar({ page, navigate }: NavigationBarProps) {
                 aria-current={key === page && 'page'}
                 onClick={() => void navigate(key)}
               >
-                {label}
+                {PAGE_NAMES[key]}
               </button>
             </li>
           ))}
@@ -64,10 +64,15 @@ export function NavigationBar({ page, navigate }: NavigationBarProps) {
 }
 
 /** Explains a page before the seller opens it. */
-function PageNote({ page, label }: { page: PageKey; label: string }) {
+function PageNote({ page }: { page: PageKey }) {
   const description = PAGE_DESCRIPTIONS[page];
   return (
-    <button type="button" className="page-note" aria-label={`${label}说明`} aria-description={description}>
+    <button
+      type="button"
+      className="page-note"
+      aria-label={`${PAGE_NAMES[page]}说明`}
+      aria-description={description}
+    >
       ⓘ<span aria-hidden="true">{description}</span>
     </button>
   );

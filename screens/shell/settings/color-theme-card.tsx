@@ -1,5 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react';
-import { PALETTES } from '../../../contract/appearance.ts';
+import { PALETTE_NAMES, PALETTES } from '../../../contract/appearance.ts';
 import { Card } from '../../kit/page/index.ts';
 import { PALETTE_TABLE } from '../appearance/palettes.ts';
 import { useAppearance } from '../appearance/theme-provider.tsx';
@@ -39,7 +39,7 @@ export function ColorThemeCard({ children }: { children?: ReactNode }) {
                   <b />
                 </span>
                 <span className="appearance-marker" aria-hidden="true" />
-                <span className="appearance-name">{palette.name}</span>
+                <span className="appearance-name">{PALETTE_NAMES[key]}</span>
                 <small>{current ? '使用中' : '点击切换'}</small>
               </button>
             );

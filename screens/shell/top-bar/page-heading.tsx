@@ -1,5 +1,5 @@
-import type { PageKey } from '../../../contract/pages.ts';
-import { PAGE_DESCRIPTIONS, pageLabel } from '../pages.tsx';
+import { PAGE_NAMES, type PageKey } from '../../../contract/pages.ts';
+import { PAGE_DESCRIPTIONS } from '../pages.tsx';
 
 /** The id of the place that a notice can take. While one is there, the description is hidden. */
 export const NOTICE_PLACE = 'page-notice';
@@ -9,7 +9,7 @@ export function PageHeading({ page }: { page: PageKey }) {
   return (
     <div className="page-heading">
       {/* The cards of a page have headings of the second level. */}
-      <h4 aria-level={1}>{pageLabel(page)}</h4>
+      <h4 aria-level={1}>{PAGE_NAMES[page]}</h4>
       <div id={NOTICE_PLACE} className="page-notice" />
       <p>{PAGE_DESCRIPTIONS[page]}</p>
     </div>

@@ -1,0 +1,61 @@
+import { CloseOutlined, DeleteOutlined } from '@ant-design/icons';
+import { memo, useState } from 'react';
+import type { AssistantMessage, MessageAttachment } from '../../contract/assistant.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import { localImageUrl } from '../kit/local-image.ts';
+import { useAssistant } from './assistant-context.ts';
+
+interface Props {
+  message: AssistantMessage;
+  /** Shows the image with this address large. */
+  enlarge(src: string): void;
+}
+
+export const MessageBubble = memo(({ message, enlarge }: Props) => {
+  const { remove } = useAssistant();
+  const { role, content, attachments } = message;
+  return (
+    <li className="message" data-role={role}>
+      <div className="bubble">
+        {content}
+        {attachments.map((attachment, index) => (
+          // Attachments have no id, and two can have the same name.
+          <figure key={`${attachment.src}${index}`}>
+            {attachment.kind === 'image' && attachment.src && (
+              <SentImage attachment={attachment} enlarge={enlarge} />
+            )}
+            <figcaption className="attachment-tag">
+              <span>{attachment.name}</span>
+              <ActionButton
+                size="small"
+                type="text"
+                icon={<CloseOutlined />}
+                aria-label={`删除附件“${attachment.name}”`}
+                onClick={() => void remove(message, index)}
+              />
+            </figcaption>
+          </figure>
+        ))}
+      </div>
+      <ActionButton
+        size="small"
+        type="text"
+        icon={<DeleteOutlined />}
+        aria-label="删除这条消息"
+        title="删除这条消息"
+        onClick={() => void remove(message)}
+      />
+    </li>
+  );
+});
+
+function SentImage({ attachment, enlarge }: { attachment: MessageAttachment } & Pick<Props, 'enlarge'>) {
+  const { name, src } = attachment;
+  const [broken, setBroken] = useState(false);
+  if (broken) return <span className="sent-image">无法显示</span>;
+  return (
+    <button type="button" className="sent-image" aria-label={`放大“${name}”`} onClick={() => enlarge(src)}>
+      <img src={localImageUrl(src)} alt="" loading="lazy" decoding="async" onError={() => setBroken(true)} />
+    </button>
+  );
+}

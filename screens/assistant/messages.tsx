@@ -1,0 +1,87 @@
+import { LoadingOutlined } from '@ant-design/icons';
+import { useEffect, useState } from 'react';
+import { useFocusInPlace } from '../kit/actions/index.ts';
+import { LargePhotos } from '../kit/large-photos.tsx';
+import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
+import type { AssistantState } from './assistant.ts';
+import { useAssistant, useAssistantPart } from './assistant-context.ts';
+import { MessageBubble } from './message-bubble.tsx';
+
+/** What was said in the open session. The newest message stands at the lower edge, and stays there when an image arrives. */
+export function Messages() {
+  const session = useAssistantPart(({ session }) => session?.id);
+  const messages = useAssistantPart(({ messages }) => messages);
+  const sent = useAssistantPart(sentText);
+  const working = useAssistantPart(({ working }) => working);
+  const [enlarged, enlarge] = useState<string | null>(null);
+  // A deleted message takes its button with it.
+  const part = useFocusInPlace('conversation');
+  // Who reads earlier messages goes on reading, until they say something themselves.
+  useEffect(() => {
+    if (sent) part.current?.scrollTo({ top: 0 });
+  }, [sent, part]);
+  const photos = messages.flatMap(({ attachments }) =>
+    attachments
+      .filter(({ kind, src }) => kind === 'image' && src)
+      .map(({ src }) => ({ key: src, path: src })),
+  );
+  return (
+    // Another session begins at its end, too.
+    <div key={session} ref={part} className="conversation-messages" role="log" aria-label="对话">
+      {working && <Answer />}
+      {sent && (
+        <div className="message" data-role="user">
+          <p className="bubble">{sent}</p>
+        </div>
+      )}
+      {!session && <Unread />}
+      {session && messages.length === 0 && !working && !sent && (
+        <EmptyState title="还没有消息" text="说出要做的事，或点“使用帮助”看几个例子。" />
+      )}
+      {messages.length > 0 && (
+        <ol>
+          {messages.map(message => (
+            <MessageBubble key={message.id} message={message} enlarge={enlarge} />
+          ))}
+        </ol>
+      )}
+      <LargePhotos photos={photos} shown={enlarged} show={enlarge} />
+    </div>
+  );
+}
+
+/**
+ * The last instruction until it is one of the messages. One for a plan never is, and stays beside what has become of it. Empty
+ * when there is none.
+ */
+function sentText({ sent, outcome, messages }: AssistantState): string {
+  if (!sent) return outcome?.instruction ?? '';
+  const text = sent.text.trim();
+  const isMessage = messages.slice(-2).some(({ role, content }) => role === 'user' && content === text);
+  return isMessage ? '' : text || sent.files.map(({ name }) => name).join('、');
+}
+
+function Unread() {
+  const { read } = useAssistant();
+  const reason = useAssistantPart(({ readFailure }) => readFailure);
+  return reason ? (
+    <FailedState title="会话没有读取成功" reason={reason} retry={read} />
+  ) : (
+    <LoadingState text="正在读取会话…" />
+  );
+}
+
+/** As far as it has come. */
+function Answer() {
+  const live = useAssistantPart(({ live }) => live);
+  return (
+    <p className="bubble" role="status">
+      {live || (
+        <>
+          <LoadingOutlined aria-hidden="true" />
+          正在处理本次指令…
+        </>
+      )}
+    </p>
+  );
+}

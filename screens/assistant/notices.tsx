@@ -1,0 +1,45 @@
+import { Alert } from 'antd';
+import { ActionButton, changeAround } from '../kit/actions/index.ts';
+import type { Navigate } from '../kit/navigate.ts';
+import { FailedNotice } from '../kit/page/index.ts';
+import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
+import { useAssistant, useAssistantPart } from './assistant-context.ts';
+
+/** Between the messages and the field, which doesn't move: how the last action has ended, and whether the messages are old. */
+export function Notices({ navigate }: { navigate: Navigate }) {
+  const { read, tell } = useAssistant();
+  const outcome = useAssistantPart(({ outcome }) => outcome);
+  const isOld = useAssistantPart(({ session, readFailure }) => session !== null && readFailure !== '');
+  const reason = useAssistantPart(({ readFailure }) => readFailure);
+  if (!outcome && !isOld) return null;
+
+  function openPlan({ id, page }: NonNullable<NonNullable<typeof outcome>['plan']>): void {
+    if (id) writeStored(SELECTED_PLAN, id);
+    void navigate(page);
+  }
+
+  return (
+    <div className="conversation-notices">
+      {isOld && <FailedNotice inForm title="会话暂时没有更新" reason={reason} retry={read} />}
+      {outcome && (
+        <Alert
+          className="alert-line"
+          showIcon
+          type={outcome.kind}
+          title={outcome.text}
+          closable={{
+            onClose: ({ currentTarget }) => changeAround(currentTarget, () => tell(null)),
+            'aria-label': '关闭',
+          }}
+          action={
+            outcome.plan && (
+              <ActionButton size="small" onClick={() => outcome.plan && openPlan(outcome.plan)}>
+                打开商品方案
+              </ActionButton>
+            )
+          }
+        />
+      )}
+    </div>
+  );
+}
