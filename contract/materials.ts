@@ -32,6 +32,9 @@ export const MATERIAL_LIMITS = {
   quality: { least: 40, most: 95, usual: 85 },
 } as const satisfies Record<string, { least: number; most: number; usual: number }>;
 
+/** In characters. */
+export const LONGEST_WATERMARK = 60;
+
 export interface MaterialsImport {
   product_codes: string[];
   store_record_id: string;
@@ -46,3 +49,5 @@ export interface ImportedMaterials {
 
 /** Below this path, each product has a folder with its finished photos. */
 export const FINISHED_PHOTOS = 'runtime/materials';
+/** The same for the seller. */
+export const PHOTOS_PLACE = FINISHED_PHOTOS.replaceAll('/', ' / ');

@@ -1,5 +1,9 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
 import { nativeImage } from './images.ts';
@@ -112,4 +116,61 @@ test('a picture that is too large is measured but not decoded', async () => {
   await assert.rejects(nativeImage.decode(huge), { reason: 'too-large', message: '图片尺寸超出处理范围' });
   const small = await nativeImage.decode(huge, { width: 400, height: 400 });
   assert.deepEqual([small.width, small.height], [400, 200]);
+});
+
+/** Whether a pixel of a grey picture differs clearly from its ground. */
+const INKED = 60;
+
+/** The part of a square picture that its watermark covers, and the shades in it. */
+async function markOf(ground: number, text: string, side = 400) {
+  const background = { r: ground, g: ground, b: ground };
+  const plain = sharp({ create: { width: side, height: side, channels: 3, background } });
+  const picture = await nativeImage.decode(await plain.png().toBuffer());
+  const pixels = await (await picture.watermark(text)).pixels();
+  const shades = Array.from({ length: side * side }, (_, pixel) => pixels[pixel * 4] ?? 0);
+  const inked = shades.flatMap((shade, pixel) => (Math.abs(shade - ground) > INKED ? pixel : []));
+  const columns = inked.map(pixel => pixel % side);
+  return {
+    left: columns.reduce((least, column) => Math.min(least, column), side),
+    top: Math.floor((inked[0] ?? 0) / side),
+    inked: inked.length,
+    darkest: Math.min(...new Set(shades)),
+    lightest: Math.max(...new Set(shades)),
+  };
+}
+
+test('a watermark is plain text in the lower right corner, and stands out from any ground', async () => {
+  for (const ground of [255, 128, 0]) {
+    const mark = await markOf(ground, 'A&B <家居>');
+    assert.ok(mark.left > 250 && mark.top > 350, `it is at ${mark.left}, ${mark.top}`);
+    assert.ok(mark.inked > 300, `${mark.inked} pixels`);
+    assert.ok(mark.lightest - mark.darkest > 200);
+  }
+  // What looks like markup is drawn as well.
+  const [plain, marked] = [await markOf(255, '家居'), await markOf(255, '<b>家居</b>')];
+  assert.ok(marked.left < plain.left - 40);
+
+  const long = await markOf(255, '暖屿家居旗舰店'.repeat(8), 200);
+  assert.ok(long.left > 0 && long.top >= 130);
+  assert.equal((await markOf(255, ' ')).inked, 0);
+});
+
+test('a Chinese watermark is refused where no font has its signs', async t => {
+  const script = `
+    import { nativeImage } from ${JSON.stringify(new URL('images.ts', import.meta.url))};
+    const picture = await nativeImage.decode(Buffer.from(process.argv[1], 'base64'));
+    console.log(await picture.watermark('家居').catch(({ message }) => message));`;
+  const folder = mkdtempSync(join(tmpdir(), 'vendara-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const fonts = join(folder, 'fonts.conf');
+  writeFileSync(fonts, '<fontconfig/>');
+  const white = await sharp({ create: { width: 90, height: 90, channels: 3, background: 'white' } })
+    .png()
+    .toBuffer();
+  const { stdout } = spawnSync(
+    process.execPath,
+    ['--input-type=module', '--eval', script, white.toString('base64')],
+    { encoding: 'utf8', env: { ...process.env, FONTCONFIG_FILE: fonts } },
+  );
+  assert.match(stdout, /没有中文字体/);
 });

@@ -3,6 +3,7 @@ import { IMAGE_FORMATS, imageFormat } from '../contract/image-formats.ts';
 import { bitmapSize, decodeBitmap, type RawPicture } from './bitmap.ts';
 import { readLimited } from './files.ts';
 import { refuse } from './refusal.ts';
+import { drawWatermark } from './watermark.ts';
 
 /** Measures and decodes PNG, JPEG, WebP and BMP pictures. Photos that were taken sideways are turned upright. */
 export interface ImageCodec {
@@ -26,6 +27,8 @@ export interface ImageSize {
 export interface Picture extends ImageSize {
   /** Changes the size. Without a height, the proportions stay. */
   resize(size: { width: number; height?: number }): Promise<Picture>;
+  /** With a plain text in the lower right corner. */
+  watermark(text: string): Promise<Picture>;
   png(): Promise<Buffer>;
   /** The quality is 1 to 100. Transparent parts become white. */
   jpeg(quality: number): Promise<Buffer>;
@@ -153,6 +156,10 @@ function picture(sharp: SharpLibrary, { data, ...raw }: RawPicture): Picture {
     async resize(size) {
       const scaledHeight = size.height ?? Math.max(1, Math.round((height * size.width) / width));
       return picture(sharp, await rawPicture(image().resize(size.width, scaledHeight, { fit: 'fill' })));
+    },
+    async watermark(text) {
+      const layers = text.trim() === '' ? [] : await drawWatermark(sharp, image, raw, text.trim());
+      return picture(sharp, await rawPicture(image().composite(layers)));
     },
     png,
     jpeg: quality => image().flatten({ background: '#ffffff' }).jpeg({ quality }).toBuffer(),

@@ -8,6 +8,7 @@ import { templateCommands } from './feishu-template.ts';
 import { imageReviewCommands } from './image-reviews.ts';
 import { loginCommands } from './logins.ts';
 import { marketingCommands, prepareMarketing } from './marketing/index.ts';
+import { materialsCommands, prepareMaterials } from './materials.ts';
 import type { CommandsNotOpenYet } from './not-open-yet.ts';
 import { sourcingCommands } from './offers/index.ts';
 import { intakeCommands } from './photo-recognition.ts';
@@ -44,6 +45,7 @@ export const COMMANDS: Omit<AnswersOf<'sidecar', Sidecar>, CommandsNotOpenYet> =
   ...commanderCommands,
   ...assistantCommands,
   ...marketingCommands,
+  ...materialsCommands,
 };
 
 /** The first half of each command that can stop half-way. */
@@ -60,6 +62,7 @@ export const STARTUP_STEPS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
   prepareCommander,
   prepareAssistant,
   prepareMarketing,
+  prepareMaterials,
   prepareRounds,
   removeUnusedFiles,
 ];

@@ -1,5 +1,2 @@
-import type { materialsCommands } from '../contract/commands/materials.ts';
-
-/** The commands that have no function in the sidecar yet. When a line is removed, the type checker names them. */
-export type CommandsNotOpenYet =
-  keyof typeof materialsCommands | 'commander.catalog' | 'commander.speech.get' | 'commander.transcribe';
+/** The commands that have no function in the sidecar yet. When one is removed here, the type checker asks for its function. */
+export type CommandsNotOpenYet = 'commander.catalog' | 'commander.speech.get' | 'commander.transcribe';

@@ -1,6 +1,90 @@
+import { ReloadOutlined } from '@ant-design/icons';
+import { Alert } from 'antd';
+import { useState, useSyncExternalStore } from 'react';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { ActionButton, ask } from '../kit/actions/index.ts';
+import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
 import type { Navigate } from '../kit/navigate.ts';
+import { Card, EmptyState, FailedNotice, ReadContent } from '../kit/page/index.ts';
+import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
+import { useAnswer } from '../kit/use-answer.ts';
+import { OptionsRow } from './options-row.tsx';
+import { createPhotoWork } from './photo-work.ts';
+import { ProductTable } from './product-table.tsx';
+import { WorkNotice } from './work-notice.tsx';
+import './materials.css';
 
+const work = createPhotoWork(ask);
+
+/** Gives the photos of listings the wanted size and a watermark. */
 export function MaterialsPage({ navigate }: { navigate: Navigate }) {
-  void [navigate];
-  return <div className="page" />;
+  const state = useSyncExternalStore(work.subscribe, work.state);
+  const [known] = useState(() => ({
+    materials: cachedCommandResult('materials.list'),
+    stores: cachedCommandResult('stores.list'),
+  }));
+  const materials = useAnswer('materials', () => cachedInvoke('materials.list'));
+  const stores = useAnswer('stores', () => cachedInvoke('stores.list'));
+  const list = materials.content ?? known.materials;
+  const setupRequired = stores.failure?.includes(SETUP_REQUIRED_PHRASE) ?? false;
+  const selected = list?.items.filter(({ product_code }) => state.selected.includes(product_code)) ?? [];
+  const isEmpty = list?.items.length === 0;
+  return (
+    <div className="page">
+      <Card
+        title="商品素材"
+        note={list && !isEmpty && `${list.items.length} 个商品 · 已选 ${selected.length}`}
+        actions={
+          list &&
+          !isEmpty && (
+            <ActionButton
+              size="small"
+              icon={<ReloadOutlined />}
+              loading={materials.reading}
+              onClick={materials.read}
+            >
+              刷新素材
+            </ActionButton>
+          )
+        }
+      >
+        <ReadContent name="商品素材" content={list} failure={materials.failure} read={materials.read}>
+          {({ items, description }) =>
+            isEmpty ? (
+              <EmptyState title="还没有商品素材" text="在“商品填写”里添加图片后，商品会显示在这里。" />
+            ) : (
+              <>
+                {setupRequired && <SetupRequiredAlert navigate={navigate} />}
+                {stores.failure && !setupRequired && (
+                  <FailedNotice
+                    inForm
+                    title="店铺没有读取成功"
+                    reason={stores.failure}
+                    retry={stores.read}
+                    reading={stores.reading}
+                  />
+                )}
+                <Alert
+                  className="alert-line"
+                  type="info"
+                  showIcon
+                  title={`处理好的图片：${description || '在软件所在文件夹里'}`}
+                  description="每个商品一个文件夹。原图不会改变。"
+                />
+                <OptionsRow
+                  work={work}
+                  state={state}
+                  stores={stores.content ?? known.stores ?? []}
+                  setupRequired={setupRequired}
+                  start={() => void work.start(selected).then(materials.read)}
+                />
+                <ProductTable products={items} selected={selected} select={work.select} />
+              </>
+            )
+          }
+        </ReadContent>
+        <WorkNotice {...state} />
+      </Card>
+    </div>
+  );
 }

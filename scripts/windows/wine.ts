@@ -12,7 +12,8 @@ const CACHE = join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'ven
 /** Wine runs Windows programs. This release has version 10. Earlier versions can't run the program's Node. */
 const RELEASE = 'trixie';
 const DEBIAN_KEYS = '/usr/share/keyrings/debian-archive-keyring.gpg';
-const PACKAGES = ['wine', 'wine64', 'locales', 'unzip'];
+/** The font is there because Chinese Windows has one, too. */
+const PACKAGES = ['wine', 'wine64', 'locales', 'unzip', 'fonts-wqy-microhei'];
 
 const PROJECT = fileURLToPath(new URL('../..', import.meta.url));
 
@@ -95,7 +96,8 @@ async function runIn(debian: string, home: string, script: string): Promise<Resu
 /** Installs a small Debian with Wine in a folder. It stays there for the next time. */
 function installDebian(): string {
   const debian = join(CACHE, `wine-${RELEASE}`);
-  if (existsSync(debian)) return debian;
+  // Each package has a folder there. One that was installed earlier may lack some.
+  if (PACKAGES.every(name => existsSync(join(debian, 'usr/share/doc', name)))) return debian;
   if (process.getuid?.() !== 0 || !onPath('apt-get')) {
     console.error('This check needs root rights on Debian or Ubuntu, because it installs Wine.');
     process.exit(1);
@@ -114,6 +116,7 @@ function installDebian(): string {
   const options = ['--quiet', '--variant=apt', `--include=${PACKAGES}`, `--customize-hook=${chinese}`];
   const { status, stderr } = spawnSync('mmdebstrap', [...options, RELEASE, unfinished], { encoding: 'utf8' });
   if (status !== 0) throw new Error(`Debian could not be installed:\n${stderr}`);
+  rmSync(debian, { recursive: true, force: true });
   renameSync(unfinished, debian);
   return debian;
 }

@@ -53,7 +53,7 @@ export const draftsCommands = {
 function listDrafts(_: object, { records }: Sidecar): DraftSummary[] {
   const known = publications(records);
   return listedDrafts(records)
-    .map(({ product_id = '', source_goods_id: _, ...summary }) => ({
+    .map(({ product_id = '', source_goods_id: _, images: __, ...summary }) => ({
       ...summary,
       publication: known.get(product_id),
     }))

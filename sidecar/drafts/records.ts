@@ -1,4 +1,4 @@
-import type { Draft, DraftSummary } from '../../contract/drafts.ts';
+import type { AssetCategory, Draft, DraftSummary } from '../../contract/drafts.ts';
 import { DRAFT_GONE, DRAFT_LOCKED } from '../../contract/phrases.ts';
 import { DRAFT_MARK } from '../../contract/product-codes.ts';
 import { usableForm } from '../../contract/usable-form.ts';
@@ -7,17 +7,22 @@ import { refuse, revisionConflict } from '../refusal.ts';
 
 /** What lists show of a draft, and what it is found by. */
 interface ListedDraft extends DraftSummary {
+  code: string;
   product_id: string | undefined;
   source_goods_id: string | undefined;
+  /** How many there are. */
+  images: Partial<Record<AssetCategory, number>>;
 }
 
 const DRAFTS: Kind<Draft, ListedDraft> = {
   name: 'drafts',
   listed(draft) {
-    const { id, code, state, steps, form, source_goods_id } = usable(draft);
+    const { id, code, state, steps, form, source_goods_id, assets } = usable(draft);
     const { title, publish_date } = form;
     const product_id = steps?.product?.id;
-    return { id, title: title || code, state, code, product_id, source_goods_id, publish_date };
+    const images: ListedDraft['images'] = {};
+    for (const { category } of assets) images[category] = (images[category] ?? 0) + 1;
+    return { id, title: title || code, state, code, product_id, source_goods_id, publish_date, images };
   },
 };
 

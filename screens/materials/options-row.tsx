@@ -1,0 +1,88 @@
+import { CheckOutlined } from '@ant-design/icons';
+import { Input, Select } from 'antd';
+import { useId } from 'react';
+import { LONGEST_WATERMARK, MATERIAL_LIMITS } from '../../contract/materials.ts';
+import { typedNumber } from '../../contract/money.ts';
+import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import { useTypedText } from '../kit/typed-text.ts';
+import type { PhotoWork } from './photo-work.ts';
+
+interface Props {
+  work: PhotoWork;
+  state: ReturnType<PhotoWork['state']>;
+  stores: StoreRecord[];
+  setupRequired: boolean;
+  start(): void;
+}
+
+/** How the photos are to be, and the button that begins. */
+export function OptionsRow({ work, state, stores, setupRequired, start }: Props) {
+  const { store, options, running } = state;
+  const id = useId();
+  return (
+    <div className="materials-options">
+      <div className="materials-store">
+        <label htmlFor={`${id}-store`}>目标店铺</label>
+        <Select
+          id={`${id}-store`}
+          aria-label="目标店铺"
+          placeholder="选择店铺"
+          disabled={setupRequired}
+          options={stores.map(store => ({ value: store.record_id, label: storeLabel(store) }))}
+          value={stores.some(({ record_id }) => record_id === store) ? store : undefined}
+          onChange={work.chooseStore}
+        />
+      </div>
+      <NumberField caption="宽" name="width" {...{ work, options }} />
+      <NumberField caption="高" name="height" {...{ work, options }} />
+      <NumberField caption="质量" name="quality" {...{ work, options }} />
+      <div className="materials-watermark">
+        <label htmlFor={`${id}-watermark`}>水印</label>
+        <Input
+          id={`${id}-watermark`}
+          placeholder="不加水印"
+          maxLength={LONGEST_WATERMARK}
+          value={options.watermark}
+          onChange={({ target }) => work.setOptions({ watermark: target.value })}
+        />
+      </div>
+      <ActionButton
+        uiRole="primary"
+        icon={<CheckOutlined />}
+        loading={running > 0}
+        disabled={setupRequired}
+        disabledReason="请先连接飞书"
+        onClick={start}
+      >
+        处理并写入飞书
+      </ActionButton>
+    </div>
+  );
+}
+
+interface NumberFieldProps extends Pick<Props, 'work'>, Pick<Props['state'], 'options'> {
+  caption: string;
+  name: keyof typeof MATERIAL_LIMITS;
+}
+
+function NumberField({ caption, name, work, options }: NumberFieldProps) {
+  const id = useId();
+  const { least, most, usual } = MATERIAL_LIMITS[name];
+  const typed = useTypedText({
+    value: String(options[name]),
+    send(text) {
+      const typed = Number(text.trim() === '' ? 0 : typedNumber(text));
+      const number = typed === 0 ? usual : typed;
+      if (!Number.isInteger(number) || number < least || number > most)
+        throw new Error(`${caption}请填写 ${least} 到 ${most} 的整数`);
+      work.setOptions({ [name]: number });
+    },
+  });
+  return (
+    <div>
+      <label htmlFor={id}>{caption}</label>
+      <Input {...typed} id={id} inputMode="numeric" autoComplete="off" />
+    </div>
+  );
+}

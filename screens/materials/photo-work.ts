@@ -1,0 +1,116 @@
+import { message } from 'antd';
+import {
+  type ImportedMaterials,
+  MATERIAL_LIMITS,
+  type MaterialOptions,
+  PHOTOS_PLACE,
+  type ProductMaterials,
+} from '../../contract/materials.ts';
+import { asList } from '../../contract/payload.ts';
+import { leavesDoubt } from '../../contract/phrases.ts';
+import type { Ask } from '../kit/actions/index.ts';
+import { invokeInBackground } from '../kit/command.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { type Followed, followedState } from '../kit/followed-state.ts';
+import { parseStored, readStored, writeStored } from '../kit/storage.ts';
+import { failureText } from '../kit/ui-report.ts';
+import { isTypingTaken } from '../kit/unsaved-texts.ts';
+
+interface PhotoWorkState {
+  /** The codes of the ticked products. Some may not be listed any more. */
+  selected: readonly unknown[];
+  store?: string;
+  options: MaterialOptions;
+  /** How many products are being worked on. */
+  running: number;
+  /** How the last work has ended, until the next one begins. */
+  outcome?: Outcome;
+}
+
+export interface Outcome {
+  type: 'success' | 'warning' | 'error';
+  title: string;
+  /** What the seller can do. */
+  text?: string;
+}
+
+/** What the seller has chosen for the photos, and the work on them. Both go on while other pages are open. */
+export interface PhotoWork extends Followed<PhotoWorkState> {
+  select(codes: string[]): void;
+  chooseStore(store: string): void;
+  setOptions(options: Partial<MaterialOptions>): void;
+  /** Asks the seller first. It never fails: the outcome says why. */
+  start(products: ProductMaterials[]): Promise<void>;
+}
+
+const SELECTED = 'materials.selected';
+
+/** Large photos on a slow computer take this long. */
+const LONGEST_MS = { photo: 5000, rest: 60_000 };
+const IN_DOUBT = '图片处理结果未知';
+
+export function createPhotoWork(ask: Ask): PhotoWork {
+  const { width, height, quality } = MATERIAL_LIMITS;
+  const { state, subscribe, change } = followedState<PhotoWorkState>({
+    selected: asList(parseStored(readStored(SELECTED))),
+    options: { width: width.usual, height: height.usual, quality: quality.usual, watermark: '' },
+    running: 0,
+  });
+
+  async function start(products: ProductMaterials[]): Promise<void> {
+    if (state().running || !isTypingTaken()) return;
+    const { store, options } = state();
+    if (products.length === 0) return void message.warning('请先勾选商品');
+    if (!store) return void message.warning('请先选择目标店铺');
+    const agreed = await ask({
+      title: `处理 ${products.length} 个商品的图片`,
+      content: `处理 ${products.length} 个商品的图片，并替换上次处理的结果。原图不会改变。`,
+      okText: '开始处理',
+      cancelText: '返回',
+    });
+    if (!agreed) return;
+
+    change({ running: products.length, outcome: undefined });
+    const photos = products.reduce((sum, { total }) => sum + total, 0);
+    const outcome = await invokeInBackground(
+      'materials.import',
+      { product_codes: products.map(({ product_code }) => product_code), store_record_id: store, options },
+      { limitMs: LONGEST_MS.rest + photos * LONGEST_MS.photo, unanswered: IN_DOUBT },
+    ).then(outcomeOf, failedOutcome);
+    change({ running: 0, outcome });
+    void message[outcome.type](outcome.title);
+  }
+
+  return {
+    state,
+    subscribe,
+    select(selected) {
+      change({ selected });
+      writeStored(SELECTED, JSON.stringify(selected));
+    },
+    chooseStore: store => change({ store }),
+    setOptions: options => change({ options: { ...state().options, ...options } }),
+    start,
+  };
+}
+
+function outcomeOf({ count, refused }: ImportedMaterials): Outcome {
+  if (refused.length === 0) return { type: 'success', title: `${count} 个商品的图片已处理` };
+  const reasons = Map.groupBy(refused, ({ reason }) => userErrorText(reason));
+  return {
+    type: count > 0 ? 'warning' : 'error',
+    title: [count > 0 && `${count} 成功`, `${refused.length} 失败`].filter(Boolean).join(' · '),
+    text: [...reasons]
+      .map(
+        ([reason, products]) => `${products.map(({ product_code }) => product_code).join('、')}：${reason}`,
+      )
+      .join('\n'),
+  };
+}
+
+function failedOutcome(failure: unknown): Outcome {
+  if (!leavesDoubt(failureText(failure)))
+    return { type: 'error', title: '图片没有处理', text: userErrorText(failure) };
+  const text = `软件没有答复。图片可能已经在 ${PHOTOS_PLACE} 里，请先查看。也可以再处理一次。`;
+  return { type: 'warning', title: IN_DOUBT, text };
+}

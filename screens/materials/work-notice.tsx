@@ -1,0 +1,19 @@
+import { Alert } from 'antd';
+import type { PhotoWork } from './photo-work.ts';
+
+/** What runs, and then how it has ended. */
+export function WorkNotice({ running, outcome }: ReturnType<PhotoWork['state']>) {
+  const notice = { className: 'materials-notice alert-line notice-below', showIcon: true };
+  if (running)
+    return (
+      <Alert
+        {...notice}
+        type="info"
+        title={`正在处理 ${running} 个商品的图片…`}
+        description="切换到其他页面也不会中断。"
+      />
+    );
+  return (
+    outcome && <Alert {...notice} type={outcome.type} title={outcome.title} description={outcome.text} />
+  );
+}

@@ -1,0 +1,172 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { AssetCategory } from '../contract/drafts.ts';
+import {
+  FINISHED_PHOTOS,
+  type ImportedMaterials,
+  LONGEST_WATERMARK,
+  MATERIAL_LIMITS,
+  type MaterialOptions,
+  type MaterialsImport,
+  type MaterialsList,
+  PHOTOS_PLACE,
+} from '../contract/materials.ts';
+import { asList, PayloadError } from '../contract/payload.ts';
+import { productCode } from '../contract/product-codes.ts';
+import { builderImageCategories } from '../contract/readiness/images.ts';
+import { messageOf } from '../platform/failure.ts';
+import { insideFolder, readIfPresent, renameSafely, replaceFile, whenFree } from '../platform/files.ts';
+import { ImageError, nativeImage } from '../platform/images.ts';
+import { Refusal } from '../platform/refusal.ts';
+import { createTurns } from '../platform/turns.ts';
+import { imageFolder } from './drafts/image-files.ts';
+import { queueImageWork } from './drafts/image-queue.ts';
+import { listedDrafts, readDraft } from './drafts/records.ts';
+import { refuse } from './refusal.ts';
+import type { Answers, Sidecar } from './sidecar.ts';
+
+export const materialsCommands = {
+  'materials.list': listMaterials,
+  'materials.import': importMaterials,
+} satisfies Answers;
+
+/** Beside the finished photos, so that sellers don't find half of them: `new` ones, and `earlier` ones on their way out. */
+const UNFINISHED = `${FINISHED_PHOTOS}.unfinished`;
+
+/** In the order in which a listing shows them. */
+const CATEGORIES = builderImageCategories.filter(({ value }) => value !== 'unused');
+
+/** The names that finished photos have. */
+const FINISHED = new RegExp(`^(?:${CATEGORIES.map(({ label }) => label).join('|')})-\\d+\\.jpg$`);
+
+/** Windows takes none of these in a name, and no point or blank at its end. The % marks what stands for them. */
+const NOT_IN_NAMES = /[%\\/:*?"<>|\p{Cc}]|[. ]$/gu;
+
+/** One product after the other, also when the seller has started twice. */
+const inTurn = createTurns();
+
+/** What a process has left half-done that was killed. */
+export function prepareMaterials({ root }: Sidecar): Promise<void> {
+  return clearUnfinished(root).catch(console.error);
+}
+
+/** Newest first. Products without images aren't listed. */
+function listMaterials(_: object, { records }: Sidecar): MaterialsList {
+  const items = listedDrafts(records).map(({ code, title, images }) => {
+    const count = (category: AssetCategory) => images[category] ?? 0;
+    return {
+      product_code: productCode({ code }),
+      name: title === code ? '' : title,
+      main_count: count('main'),
+      detail_count: count('detail'),
+      sku_count: count('sku'),
+      qualification_count: count('qualification'),
+      total: CATEGORIES.reduce((sum, { value }) => sum + count(value), 0),
+    };
+  });
+  return {
+    items: items.filter(({ total }) => total > 0).toReversed(),
+    description: `打开软件所在文件夹，再打开 ${PHOTOS_PLACE}`,
+  };
+}
+
+/** A product whose photos can't be finished keeps its earlier ones, and the others are done all the same. */
+async function importMaterials(request: MaterialsImport, sidecar: Sidecar): Promise<ImportedMaterials> {
+  const options = checkedOptions(request.options);
+  const codes = new Set(asList(request.product_codes).map(String));
+  const refused: ImportedMaterials['refused'] = [];
+  for (const product_code of codes) {
+    await inTurn(FINISHED_PHOTOS, () => finishProduct(product_code, options, sidecar)).catch(error => {
+      if (!(error instanceof Refusal)) console.error(error);
+      refused.push({ product_code, reason: messageOf(error) });
+    });
+  }
+  return { count: codes.size - refused.length, refused };
+}
+
+function checkedOptions(options: MaterialOptions): MaterialOptions {
+  const { width, height, quality, watermark } = options;
+  for (const [name, value] of Object.entries({ width, height, quality })) {
+    const { least, most } = MATERIAL_LIMITS[name as keyof typeof MATERIAL_LIMITS];
+    if (!Number.isInteger(value) || value < least || value > most)
+      throw new PayloadError(`图片的宽、高或质量超出范围（${name}）`);
+  }
+  if (typeof watermark !== 'string' || watermark.length > LONGEST_WATERMARK)
+    throw new PayloadError(`水印最多${LONGEST_WATERMARK}个字`);
+  return { width, height, quality, watermark };
+}
+
+/** The new photos take the place of the earlier ones when all of them are there. */
+async function finishProduct(
+  code: string,
+  options: MaterialOptions,
+  { root, records }: Sidecar,
+): Promise<void> {
+  const listed = listedDrafts(records).find(draft => productCode(draft) === code);
+  const draft = listed && readDraft(records, listed.id);
+  if (!draft) throw refuse('这个商品已经删除，请刷新素材', 'not_found');
+  const photos = CATEGORIES.flatMap(({ value, label }) =>
+    draft.assets
+      .filter(({ category }) => category === value)
+      .map(({ file }, index) => ({
+        path: join(imageFolder(root, draft.id), file),
+        label,
+        number: index + 1,
+      })),
+  );
+  if (photos.length === 0) throw refuse('这个商品已经没有图片，请刷新素材', 'no_images');
+
+  const name = folderName(code);
+  const folder = insideFolder(root, FINISHED_PHOTOS, name);
+  const made = insideFolder(root, UNFINISHED, 'new', name);
+  await clearUnfinished(root);
+  try {
+    for (const { path, label, number } of photos) {
+      const finished = await queueImageWork(() => finishPhoto(path, options)).catch(error => {
+        if (!(error instanceof ImageError)) throw error;
+        const reason = `第 ${number} 张${label}打不开。请到“商品填写”更换，再处理这个商品。`;
+        throw refuse(reason, 'unusable_image');
+      });
+      await replaceFile(join(made, `${label}-${String(number).padStart(2, '0')}.jpg`), finished);
+    }
+    const earlier = insideFolder(root, UNFINISHED, 'earlier', name);
+    for (const path of [folder, earlier]) await mkdir(dirname(path), { recursive: true });
+    if (existsSync(folder)) await renameSafely(folder, earlier);
+    await renameSafely(made, folder);
+  } finally {
+    await clearUnfinished(root).catch(console.error);
+  }
+}
+
+/** Two codes never have the same folder. */
+function folderName(code: string): string {
+  return code.replace(NOT_IN_NAMES, sign => `%${sign.charCodeAt(0).toString(16)}`);
+}
+
+async function finishPhoto(
+  path: string,
+  { width, height, quality, watermark }: MaterialOptions,
+): Promise<Buffer> {
+  const bytes = await readIfPresent(path);
+  if (!bytes) throw new ImageError('no-file');
+  const photo = await nativeImage.decode(bytes, { width, height });
+  return (await photo.watermark(watermark)).jpeg(quality);
+}
+
+/**
+ * Earlier photos get their place back when the new ones haven't taken it. Otherwise they are removed, and only what the seller
+ * has put beside them stays.
+ */
+async function clearUnfinished(root: string): Promise<void> {
+  const unfinished = join(root, UNFINISHED);
+  const earlier = join(unfinished, 'earlier');
+  for (const name of await readdir(earlier).catch(() => [])) {
+    const folder = join(root, FINISHED_PHOTOS, name);
+    if (!existsSync(folder)) await renameSafely(join(earlier, name), folder);
+    else
+      for (const file of await readdir(join(earlier, name)))
+        if (!FINISHED.test(file)) await renameSafely(join(earlier, name, file), join(folder, file));
+  }
+  await whenFree(unfinished, () => rm(unfinished, { recursive: true, force: true }));
+}
