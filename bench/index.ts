@@ -2,6 +2,7 @@ import { openDisplay } from '../scripts/display.ts';
 import { buildScreens } from '../scripts/screens.ts';
 import { acceptMemoryFigure, acceptStallFigure } from './accept-images.ts';
 import { aiImageFigure, aiImageStallFigure } from './ai-image.ts';
+import { assistantHistoryFigure, assistantQuietPollFigure } from './assistant.ts';
 import { attachmentsFigure } from './attachments.ts';
 import { commandFigure } from './command.ts';
 import { freezeFigure } from './freeze.ts';
@@ -57,6 +58,8 @@ const FIGURES = {
   'changed-round': changedRoundFigure,
   'page-read': pageReadFigure,
   'sourcing-memory-mb': sourcingMemoryFigure,
+  'assistant-quiet-poll': assistantQuietPollFigure,
+  'assistant-history-kb': assistantHistoryFigure,
 };
 
 await openDisplay();

@@ -25,9 +25,17 @@ import { instructProduct, planPageOf } from './instruct-product.ts';
 export interface AssistantOutcome extends Outcome {
   /** Where the seller finds what it speaks of. Without an id, it is the product whose plan is open. */
   plan?: { id?: string; page: PlanPage };
+  /** The instruction that has led to it, when that is none of the session's messages. */
+  instruction?: string;
 }
 
-export interface AssistantState {
+/** What the seller has entered. */
+interface Entered {
+  text: string;
+  files: readonly AttachmentFile[];
+}
+
+export interface AssistantState extends Entered {
   /** The session that is shown. Null until it was read. */
   session: AssistantSession | null;
   /** Newest first. */
@@ -41,9 +49,8 @@ export interface AssistantState {
   live: string;
   /** Why the last read has failed; empty when it worked. */
   readFailure: string;
-  /** What the seller has entered and not sent yet. */
-  text: string;
-  files: readonly AttachmentFile[];
+  /** The instruction that has no answer yet. When it fails, it is back in the field. */
+  sent: Entered | null;
   /** How the last action has ended, where the seller should know. */
   outcome: AssistantOutcome | null;
 }
@@ -81,6 +88,7 @@ const OPENING: AssistantState = {
   readFailure: '',
   text: '',
   files: [],
+  sent: null,
   outcome: null,
 };
 
@@ -128,7 +136,8 @@ export function createAssistant(): Assistant {
       change({ ...keepEqual(known(), read), working: status.running || own !== null, readFailure: '' });
       if (sent && sent === own && !status.running) noteIdle(sent);
     } catch (failure) {
-      if (isNewest()) change({ readFailure: failureText(failure) });
+      // What is refused comes back into the field. One that stays closed would hold the seller up.
+      if (isNewest()) change({ readFailure: failureText(failure), working: own !== null });
     }
   }
 
@@ -152,8 +161,8 @@ export function createAssistant(): Assistant {
   }
 
   async function send(): Promise<void> {
-    const { session, working, files } = state();
-    const content = state().text.trim();
+    const { session, working, text, files } = state();
+    const content = text.trim();
     if (working || own || !session || (!content && files.length === 0)) return;
     const isAboutPlan = isProductPlanInstruction(content);
     if (isAboutPlan && productInstructionScope(content) === 'full') {
@@ -163,22 +172,23 @@ export function createAssistant(): Assistant {
     const lost = Promise.withResolvers<void>();
     const request: OwnRequest = { idleReads: isAboutPlan ? -Infinity : 0, giveUp: lost.resolve };
     own = request;
-    change({ working: true, live: '', outcome: null });
+    // Files aren't sent with an instruction for a plan.
+    const sent: Entered = { text, files: isAboutPlan ? [] : files };
+    change({ working: true, live: '', outcome: null, sent, text: '', files: isAboutPlan ? files : [] });
     try {
       const outcome = isAboutPlan
-        ? await instructProduct(content)
+        ? { ...(await instructProduct(content)), instruction: content }
         : await chat(session.id, content, files, lost.promise);
-      // Files aren't sent with an instruction for a plan.
-      if (own === request) change({ outcome, text: '', ...(!isAboutPlan && { files: [] }) });
+      if (own === request) change({ outcome });
     } catch (failure) {
-      const text = `本次指令：${userErrorText(failure)}`;
       const plan = isAboutPlan ? { page: planPageOf(content) } : undefined;
-      if (own === request) change({ outcome: { kind: 'error', text, plan } });
+      const outcome = { kind: 'error', text: `本次指令：${userErrorText(failure)}`, plan } as const;
+      if (own === request) change({ outcome, text, files });
     }
     if (own !== request) return;
     own = null;
     await read();
-    change({ live: '' });
+    change({ live: '', sent: null });
   }
 
   /** When the reply is lost, the history tells whether the instruction has arrived. */
@@ -241,7 +251,7 @@ export function createAssistant(): Assistant {
     wanted = '';
     own = null;
     firstSession = null;
-    change({ text: '', files: [], outcome: null, messages: [], work: NO_WORK, live: '' });
+    change({ text: '', files: [], outcome: null, sent: null, messages: [], work: NO_WORK, live: '' });
   }
 
   function follow(): () => void {

@@ -2,7 +2,7 @@ import { CloseOutlined, PaperClipOutlined, SendOutlined } from '@ant-design/icon
 import { Input } from 'antd';
 import { type ClipboardEvent, type KeyboardEvent, type RefObject, useRef } from 'react';
 import { ATTACHMENT_EXTENSIONS } from '../../contract/assistant-attachments.ts';
-import { ActionButton, changeAround } from '../kit/actions/index.ts';
+import { ActionButton, changeAround, useFocusReturn } from '../kit/actions/index.ts';
 import { useAssistant, useAssistantPart } from './assistant-context.ts';
 
 const ACCEPTED = ATTACHMENT_EXTENSIONS.map(extension => `.${extension}`).join();
@@ -12,6 +12,7 @@ export function Composer({ field }: { field: RefObject<HTMLTextAreaElement | nul
   const { write, send } = useAssistant();
   const text = useAssistantPart(({ text }) => text);
   const working = useAssistantPart(({ working }) => working);
+  const focused = useFocusReturn(working);
   return (
     <div className="composer">
       <Attachments />
@@ -34,7 +35,7 @@ export function Composer({ field }: { field: RefObject<HTMLTextAreaElement | nul
           uiRole="primary"
           icon={<SendOutlined />}
           loading={working}
-          onClick={() => void send()}
+          onClick={submit}
         >
           发送
         </ActionButton>
@@ -46,6 +47,13 @@ export function Composer({ field }: { field: RefObject<HTMLTextAreaElement | nul
   function sendWithEnter(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
+    submit();
+  }
+
+  /** The field is closed until the assistant has answered. Then the seller goes on in it. */
+  function submit(): void {
+    field.current?.focus();
+    focused.current = () => field.current;
     void send();
   }
 }

@@ -27,8 +27,7 @@ export function planPageOf(text: string): PlanPage {
 export async function instructProduct(text: string): Promise<AssistantOutcome> {
   const jobs = await invokeInBackground('sop.list', { rows: true }, READ_LIMIT);
   const products = jobs.filter(({ preparation }) => preparation);
-  // Before the seller chooses one, the first is open on the plan's page.
-  const meant = meantProduct(text, products, readStored(SELECTED_PLAN) || products[0]?.id);
+  const meant = meantProduct(text, products, readStored(SELECTED_PLAN));
   const name = productName(meant);
   const product = openProduct(meant.id);
   await product.read();
@@ -36,6 +35,8 @@ export async function instructProduct(text: string): Promise<AssistantOutcome> {
   if (!job) throw new Error(readFailure);
   if (work) throw new Error(`“${name}”${work.label}。请等它结束，再说一次。`);
   writeStored(SELECTED_PLAN, meant.id);
+  // Without it, the product is only missing among the records.
+  invokeInBackground('agent.records', { action: 'reference', id: meant.id, name }).catch(() => {});
   fireWindowEvent('plan-list-changed');
 
   let isMade = false;

@@ -6,16 +6,16 @@ import { productName } from '../plan/product-picker.tsx';
 const OPEN_PRODUCT = /当前商品|当前任务|这款商品|本款|当前\s*(?:SKU|规格)/i;
 const BEGINS_WITH_SKUS = /^(?:请|帮我|请帮我)?\s*(?:(?:优化|修改|改写)\s*(?:一下)?\s*)?(?:SKU|规格)/i;
 const BEGINS_WITH_PART =
-  /^(?:请|帮我|请帮我)?\s*(?:只|仅)?(?:修改|改|优化|调整|重做)\s*(?:第[一二三四五六七八九十\d]+张)?(?:标题|主图|详情图?|SKU图)/i;
+  /^(?:请|帮我|请帮我)?\s*(?:只|仅)?(?:修改|改|优化|调整|重做)(?:一下)?\s*(?:第[一二三四五六七八九十\d]+张)?(?:标题|主图|详情图?|SKU图|图)/i;
 
-const NONE_OPEN = '还没有当前商品。请先在“商品方案”里打开一个商品，再说一次。';
+const NONE_OPEN = '还没有当前商品。请先在“商品方案”里选择或录入一个商品，再说一次。';
 const SEVERAL = '有几个商品都叫这个名称。请先在“商品方案”里打开要改的那个，再说一次。';
 
 /**
  * The product whose plan an instruction is about: the one that it names, or else the open one. Fails with what the seller can do
  * when there is none.
  */
-export function meantProduct(text: string, products: readonly JobView[], openId?: string): JobView {
+export function meantProduct(text: string, products: readonly JobView[], openId: string | null): JobView {
   const open = products.find(({ id }) => id === openId);
   const named = products.filter(product => text.includes(productName(product)));
   // “保鲜盒” is a part of “玻璃保鲜盒”.

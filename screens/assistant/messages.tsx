@@ -1,7 +1,9 @@
 import { LoadingOutlined } from '@ant-design/icons';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { useFocusInPlace } from '../kit/actions/index.ts';
 import { LargePhotos } from '../kit/large-photos.tsx';
 import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
+import type { AssistantState } from './assistant.ts';
 import { useAssistant, useAssistantPart } from './assistant-context.ts';
 import { MessageBubble } from './message-bubble.tsx';
 
@@ -9,14 +11,15 @@ import { MessageBubble } from './message-bubble.tsx';
 export function Messages() {
   const session = useAssistantPart(({ session }) => session?.id);
   const messages = useAssistantPart(({ messages }) => messages);
+  const sent = useAssistantPart(sentText);
+  const working = useAssistantPart(({ working }) => working);
   const [enlarged, enlarge] = useState<string | null>(null);
-  if (!session || messages.length === 0)
-    return (
-      <div className="conversation-messages">
-        <div>{session ? <Waiting /> : <Unread />}</div>
-        {session && <NothingSaid />}
-      </div>
-    );
+  // A deleted message takes its button with it.
+  const part = useFocusInPlace('conversation');
+  // Who reads earlier messages goes on reading, until they say something themselves.
+  useEffect(() => {
+    if (sent) part.current?.scrollTo({ top: 0 });
+  }, [sent, part]);
   const photos = messages.flatMap(({ attachments }) =>
     attachments
       .filter(({ kind, src }) => kind === 'image' && src)
@@ -24,22 +27,38 @@ export function Messages() {
   );
   return (
     // Another session begins at its end, too.
-    <div key={session} className="conversation-messages" role="log" aria-label="对话">
-      <Waiting />
-      <ol>
-        {messages.map(message => (
-          <MessageBubble key={message.id} message={message} enlarge={enlarge} />
-        ))}
-      </ol>
+    <div key={session} ref={part} className="conversation-messages" role="log" aria-label="对话">
+      {working && <Answer />}
+      {sent && (
+        <div className="message" data-role="user">
+          <p className="bubble">{sent}</p>
+        </div>
+      )}
+      {!session && <Unread />}
+      {session && messages.length === 0 && !working && !sent && (
+        <EmptyState title="还没有消息" text="说出要做的事，或点“使用帮助”看几个例子。" />
+      )}
+      {messages.length > 0 && (
+        <ol>
+          {messages.map(message => (
+            <MessageBubble key={message.id} message={message} enlarge={enlarge} />
+          ))}
+        </ol>
+      )}
       <LargePhotos photos={photos} shown={enlarged} show={enlarge} />
     </div>
   );
 }
 
-function NothingSaid() {
-  const working = useAssistantPart(({ working }) => working);
-  if (working) return null;
-  return <EmptyState title="还没有消息" text="说出要做的事，或点“使用帮助”看几个例子。" />;
+/**
+ * The last instruction until it is one of the messages. One for a plan never is, and stays beside what has become of it. Empty
+ * when there is none.
+ */
+function sentText({ sent, outcome, messages }: AssistantState): string {
+  if (!sent) return outcome?.instruction ?? '';
+  const text = sent.text.trim();
+  const isMessage = messages.slice(-2).some(({ role, content }) => role === 'user' && content === text);
+  return isMessage ? '' : text || sent.files.map(({ name }) => name).join('、');
 }
 
 function Unread() {
@@ -52,16 +71,15 @@ function Unread() {
   );
 }
 
-/** The answer as far as it has come. */
-function Waiting() {
-  const working = useAssistantPart(({ working }) => working);
+/** As far as it has come. */
+function Answer() {
   const live = useAssistantPart(({ live }) => live);
-  if (!working) return null;
   return (
     <p className="bubble" role="status">
       {live || (
         <>
-          <LoadingOutlined aria-hidden="true" /> 正在处理本次指令…
+          <LoadingOutlined aria-hidden="true" />
+          正在处理本次指令…
         </>
       )}
     </p>

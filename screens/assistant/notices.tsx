@@ -1,5 +1,5 @@
 import { Alert } from 'antd';
-import { ActionButton } from '../kit/actions/index.ts';
+import { ActionButton, changeAround } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { FailedNotice } from '../kit/page/index.ts';
 import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
@@ -27,7 +27,10 @@ export function Notices({ navigate }: { navigate: Navigate }) {
           showIcon
           type={outcome.kind}
           title={outcome.text}
-          closable={{ onClose: () => tell(null), 'aria-label': '关闭' }}
+          closable={{
+            onClose: ({ currentTarget }) => changeAround(currentTarget, () => tell(null)),
+            'aria-label': '关闭',
+          }}
           action={
             outcome.plan && (
               <ActionButton size="small" onClick={() => outcome.plan && openPlan(outcome.plan)}>

@@ -1,7 +1,6 @@
 import type { RememberedProduct } from '../../contract/assistant.ts';
 import type { CommanderTask } from '../../contract/commander.ts';
 import { invokeInBackground } from '../kit/command.ts';
-import { readStored, SELECTED_PLAN } from '../kit/storage.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
 import { productName } from '../plan/product-picker.tsx';
 
@@ -9,8 +8,6 @@ import { productName } from '../plan/product-picker.tsx';
 export interface AssistantRecords {
   tasks: readonly CommanderTask[];
   products: readonly RememberedProduct[];
-  /** The id of the product whose plan is open. The assistant may not know it. */
-  openProduct: string;
 }
 
 export async function readRecords(): Promise<AssistantRecords> {
@@ -18,7 +15,7 @@ export async function readRecords(): Promise<AssistantRecords> {
     invokeInBackground('commander.list', {}, READ_LIMIT),
     readProducts(),
   ]);
-  return { tasks, products, openProduct: readStored(SELECTED_PLAN) ?? '' };
+  return { tasks, products };
 }
 
 async function readProducts(): Promise<readonly RememberedProduct[]> {

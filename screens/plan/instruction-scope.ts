@@ -7,6 +7,10 @@ const NOT_SKU_COPY =
 const WHOLE_PLAN = /商品经营方案|商品方案|经营方案/;
 const TITLE = /(?:只|仅).{0,6}标题|(?:修改|优化|调整).{0,8}(?:本款|当前商品)?标题/;
 const IMAGES = /(?:修改|优化|调整|重做).{0,14}(?:主图|详情图?|SKU图|第[一二三四五六七八九十\d]+张图)/i;
+/** “把标题改短一点”, “改一下标题” */
+const TITLE_IN_SPEECH = /标题[^，。；、,;\s]{0,4}(?:改|换|缩短|重写)|(?:改|换|重写)[^，。；、,;]{0,8}标题/;
+const IMAGES_IN_SPEECH =
+  /(?:主图|详情图|SKU图|第[一二三四五六七八九十\d]+张图)[^，。；、,;\s]{0,4}(?:改|换|重做|重画)/i;
 
 /** Whether the seller wants the texts of the SKUs to be written anew. */
 export function isSkuCopyInstruction(text: string): boolean {
@@ -22,5 +26,8 @@ export function isProductPlanInstruction(text: string): boolean {
 export function productInstructionScope(text: string): PlanScope {
   if (isSkuCopyInstruction(text)) return 'sku_copy';
   if (TITLE.test(text)) return 'title';
-  return IMAGES.test(text) ? 'images' : 'full';
+  if (IMAGES.test(text)) return 'images';
+  if (WHOLE_PLAN.test(text)) return 'full';
+  if (TITLE_IN_SPEECH.test(text)) return 'title';
+  return IMAGES_IN_SPEECH.test(text) ? 'images' : 'full';
 }

@@ -31,6 +31,10 @@ export function ProductPlanWorkspace({ section, navigate, leaveGuard }: Props) {
   const { content: products = [], read } = list;
   const [chosen, choose] = useState(() => readStored(SELECTED_PLAN) ?? '');
   const selected = chosen || products[0]?.id || '';
+  // The product that the seller sees here is the one that they mean elsewhere, too.
+  useEffect(() => {
+    if (selected) writeStored(SELECTED_PLAN, selected);
+  }, [selected]);
 
   useEffect(
     () =>

@@ -15,21 +15,30 @@ const HELP = [
   '这台电脑没有连接语言模型，我只听得懂下面几句话：',
   '“写入 家居”：把各店铺的分组改为“家居”，你确认后才写入',
   '“计划”：列出一个分步执行的任务，你确认后才执行',
-  '“只改当前商品的标题”：先在“商品方案”里打开一个商品，再说这句话',
+  '“只改当前商品的标题”：重写“商品方案”里打开的那个商品的标题',
 ].join('\n');
 
-const PARTS_OF_PRODUCTS = /标题|主图|详情图|SKU|规格|卖点|文案/i;
+const GROUP = /^(?:写入|.{0,8}分组(?:改成|改为|设为))[\s:：]*(.+)$/s;
+const PLAN = /^.{0,4}计划.{0,2}$/;
+/** What the plan of a product has, and the seller can change there. */
+const PARTS_OF_PRODUCTS = /标题|主图|详情图|SKU|规格|卖点|文案|价格|售价|库存/i;
+const CAN_BE_MADE_ANEW = /标题|主图|详情图|文案/;
+const NAMES_PRODUCT = /本款|当前商品|这款商品/;
+const OTHER_PARTS =
+  '可以说“修改本款标题”或“优化本款SKU文案”。\n图片、价格、库存等，请在“商品方案”里直接修改。';
+
 /** Some sellers copy a sentence with its quotation marks. */
 const AROUND = /^[\s“”"'‘’]+|[\s“”"'‘’。.！!]+$/g;
 
 export function answerTo(content: string, session_id: string, sidecar: Sidecar): Answer {
   const wish = content.replace(AROUND, '');
-  const group = /^写入[\s:：]*(.+)$/s.exec(wish)?.[1]?.replace(AROUND, '');
+  const group = GROUP.exec(wish)?.[1]?.replace(AROUND, '');
   if (group) return proposeGroup(group, session_id, sidecar);
-  if (wish === '计划')
+  if (PLAN.test(wish))
     return {
       text: `已列出任务“${PROPOSED_TASK.title}”，还没有执行。\n请打开“历史记录”，核对步骤后再确认。`,
       act: () => void proposeTask(PROPOSED_TASK, sidecar),
     };
-  return { text: PARTS_OF_PRODUCTS.test(wish) ? WHICH_PRODUCT : HELP };
+  if (!PARTS_OF_PRODUCTS.test(wish)) return { text: HELP };
+  return { text: CAN_BE_MADE_ANEW.test(wish) && !NAMES_PRODUCT.test(wish) ? WHICH_PRODUCT : OTHER_PARTS };
 }

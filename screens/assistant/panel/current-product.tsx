@@ -1,7 +1,6 @@
-import { useEffect } from 'react';
-import type { RememberedProduct } from '../../../contract/assistant.ts';
+import { useEffect, useRef } from 'react';
 import { DRAFT_GONE } from '../../../contract/phrases.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
+import { ActionButton, focusPart } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { Card } from '../../kit/page/index.ts';
 import { startPolling } from '../../kit/polling.ts';
@@ -11,13 +10,13 @@ import type { Place } from '../../plan/plan-editor/editor.ts';
 import { PlanEditorDrawer } from '../../plan/plan-editor/index.tsx';
 import { shownPlan } from '../../plan/plan-editor/shown-plan.ts';
 import { productName } from '../../plan/product-picker.tsx';
-import { ForgetButton } from './forget-button.tsx';
+import { QuietDeleteButton } from './delete-button.tsx';
 import type { Deletion } from './use-deletion.ts';
 
 const POLL_MS = 5000;
 
 interface Props {
-  remembered: RememberedProduct;
+  id: string;
   /** What the plan's own drawer shows. Undefined while it is closed. */
   details?: Place;
   showDetails(place?: Place): void;
@@ -25,36 +24,45 @@ interface Props {
   deletion: Deletion;
 }
 
-/** The product that the seller means when they say no name. */
-export function CurrentProduct({ remembered, details, showDetails, navigate, deletion }: Props) {
-  const { id } = remembered;
+/** The product that the seller means when they name none. */
+export function CurrentProduct({ id, details, showDetails, navigate, deletion }: Props) {
   const product = openProduct(id);
   const { job, readFailure } = useProduct(product);
   const isDeleted = readFailure.includes(DRAFT_GONE);
-  const isOpen = details !== undefined;
+  const place = isDeleted ? undefined : details;
+  const isOpen = place !== undefined;
   // The drawer reads the same product.
   useEffect(
     () => (isOpen ? undefined : startPolling({ everyMs: () => POLL_MS, read: product.read })),
     [isOpen, product],
   );
-  const name = job ? productName(job) : remembered.name;
+
+  const card = useRef<HTMLElement>(null);
+  const forget = async () => {
+    const shown = card.current;
+    const panel = shown?.closest('aside');
+    await deletion.remove({ kind: 'current_product', id });
+    // The button has gone with the card.
+    if (!shown?.isConnected && document.activeElement === document.body) focusPart(panel);
+  };
+
   return (
-    <Card className="current-product" title={`当前商品・${name}`}>
+    <Card ref={card} className="current-product" title={job ? `当前商品 · ${productName(job)}` : '当前商品'}>
       <p>{isDeleted ? '这个商品已经删除' : job ? standing(job) : readFailure || '正在读取…'}</p>
-      <div className="controls">
+      <div className="controls steady-buttons">
         {!isDeleted && (
           <ActionButton size="small" onClick={() => showDetails({ part: 'contents' })}>
             展开详情
           </ActionButton>
         )}
-        <ForgetButton disabled={deletion.busy} run={() => deletion.remove({ kind: 'current_product', id })}>
+        <QuietDeleteButton busy={deletion.busy} run={forget}>
           移出助手
-        </ForgetButton>
+        </QuietDeleteButton>
       </div>
       <p className="hint">移出后，商品和方案仍会保留。</p>
       <PlanEditorDrawer
         product={product}
-        place={details}
+        place={place}
         go={showDetails}
         navigate={navigate}
         way={<ActionButton onClick={() => void navigate('plan-basic')}>打开商品方案</ActionButton>}
@@ -65,8 +73,12 @@ export function CurrentProduct({ remembered, details, showDetails, navigate, del
 
 function standing(job: PlannedJob): string {
   const { plan, isAdopted } = shownPlan(job);
-  const skus = `${job.form.skus?.length ?? 0} 个SKU`;
-  if (isAdopted) return `方案已采用・${skus}`;
-  if (plan) return `方案待采用・${skus}`;
-  return `${job.preparation.operation_plan?.proposed ? '方案待重做' : '还没有方案'}・${skus}`;
+  const state = isAdopted
+    ? '方案已采用'
+    : plan
+      ? '方案待采用'
+      : job.preparation.operation_plan?.proposed
+        ? '方案待重做'
+        : '还没有方案';
+  return `${state} · ${job.form.skus?.length ?? 0} 个SKU`;
 }

@@ -2,13 +2,13 @@ import { useEffect, useState } from 'react';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { usePolled } from '../../kit/polling.ts';
-import { SELECTED_PLAN, writeStored } from '../../kit/storage.ts';
+import { readStored, SELECTED_PLAN, writeStored } from '../../kit/storage.ts';
 import { onWindowEvent } from '../../kit/window-events.ts';
 import type { Place } from '../../plan/plan-editor/editor.ts';
 import { readRecords } from '../records.ts';
 import { CurrentWork } from '../session-run/index.tsx';
 import { CurrentProduct } from './current-product.tsx';
-import { ForgetButton } from './forget-button.tsx';
+import { QuietDeleteButton } from './delete-button.tsx';
 import { type DrawerPlace, RecordsDrawer } from './records-drawer.tsx';
 import { useDeletion } from './use-deletion.ts';
 import './panel.css';
@@ -18,16 +18,23 @@ const POLL_MS = 4000;
 /** What the assistant remembers, the current product, and what it writes now. */
 export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
   const records = usePolled(POLL_MS, readRecords);
-  const { content, read, show } = records;
+  const { read } = records;
   const deletion = useDeletion(read);
   const [place, go] = useState<DrawerPlace>();
   const [details, showDetails] = useState<Place>();
-  useEffect(() => onWindowEvent('plan-list-changed', () => void read()), [read]);
+  const [current, choose] = useState(selectedPlan);
+  useEffect(
+    () =>
+      onWindowEvent('plan-list-changed', () => {
+        choose(selectedPlan);
+        void read();
+      }),
+    [read],
+  );
 
-  const current = content?.products.find(({ id }) => id === content.openProduct);
-  const openProduct = (id: string) => {
+  const showProduct = (id: string) => {
     writeStored(SELECTED_PLAN, id);
-    if (content) show({ content: { ...content, openProduct: id } });
+    choose(id);
     go(undefined);
     showDetails({ part: 'contents' });
   };
@@ -41,21 +48,22 @@ export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
         <ActionButton size="small" onClick={() => go({ tab: 'sessions' })}>
           全部会话
         </ActionButton>
-        <div className="controls-end">
-          <ForgetButton disabled={deletion.busy} run={deletion.clear}>
+        <div className="controls-end steady-buttons">
+          <QuietDeleteButton busy={deletion.busy} run={deletion.clear}>
             清空助手记录
-          </ForgetButton>
+          </QuietDeleteButton>
         </div>
       </section>
       {current && (
-        <CurrentProduct
-          key={current.id}
-          remembered={current}
-          {...{ details, showDetails, navigate, deletion }}
-        />
+        <CurrentProduct key={current} id={current} {...{ details, showDetails, navigate, deletion }} />
       )}
       <CurrentWork openJob={({ id }) => go({ tab: 'jobs', job: id })} />
-      <RecordsDrawer {...{ records, deletion, openProduct, place, go }} />
+      <RecordsDrawer {...{ records, deletion, current, showProduct, place, go }} />
     </aside>
   );
+}
+
+/** The seller means the product whose plan is open. Empty when there is none. */
+function selectedPlan(): string {
+  return readStored(SELECTED_PLAN) ?? '';
 }

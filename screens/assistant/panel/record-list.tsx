@@ -1,7 +1,8 @@
 import { Children, type ReactNode, useEffect, useRef } from 'react';
-import { focusPart, RunButton } from '../../kit/actions/index.ts';
+import { focusPart } from '../../kit/actions/index.ts';
 import { EmptyState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
+import { DeleteButton } from './delete-button.tsx';
 
 interface ListProps {
   /** What stands here when there are no rows. */
@@ -22,7 +23,11 @@ export function RecordList({ empty, children }: ListProps) {
   });
   return (
     <section ref={list} className="record-list">
-      {Children.toArray(children).length > 0 ? <ul>{children}</ul> : <EmptyState {...empty} />}
+      {Children.toArray(children).length > 0 ? (
+        <ul className="steady-buttons">{children}</ul>
+      ) : (
+        <EmptyState {...empty} />
+      )}
     </section>
   );
 }
@@ -48,7 +53,8 @@ export function RecordRow({ name, state, isOpen, open, closedReason, busy, remov
       <span>{name}</span>
       {state && (
         <>
-          ・<StatusTag status={state} />
+          {' · '}
+          <StatusTag status={state} />
         </>
       )}
     </>
@@ -68,17 +74,9 @@ export function RecordRow({ name, state, isOpen, open, closedReason, busy, remov
       ) : (
         <div>{content}</div>
       )}
-      <RunButton
-        type="text"
-        size="small"
-        icon={null}
-        aria-label={`删除 ${name}`}
-        disabled={busy}
-        disabledReason="正在删除，请稍候"
-        run={remove}
-      >
+      <DeleteButton busy={busy} run={remove} aria-label={`删除 ${name}`}>
         删除
-      </RunButton>
+      </DeleteButton>
     </li>
   );
 }

@@ -22,7 +22,9 @@ interface TabProps {
   /** What the assistant remembers, as it was last read. */
   records: ReturnType<typeof usePolled<AssistantRecords>>;
   deletion: Deletion;
-  openProduct(id: string): void;
+  /** The id of the current product. */
+  current: string;
+  showProduct(id: string): void;
   place: DrawerPlace;
   /** Without a place, it closes the drawer. */
   go(place?: DrawerPlace): void;
@@ -59,7 +61,11 @@ export function RecordsDrawer({
           items={Object.entries(TABS).map(([key, { label, Content }]) => ({
             key,
             label,
-            children: <Content place={place} {...shared} />,
+            children: (
+              <div className="page">
+                <Content place={place} {...shared} />
+              </div>
+            ),
           }))}
         />
       )}
@@ -107,19 +113,19 @@ function TasksTab({ records, deletion: { busy, remove } }: TabProps) {
   );
 }
 
-function ProductsTab({ records, deletion: { busy, remove }, openProduct }: TabProps) {
+function ProductsTab({ records, deletion: { busy, remove }, current, showProduct }: TabProps) {
   return (
     <ReadContent name="商品" {...records}>
-      {content => (
+      {({ products }) => (
         <>
           <p className="hint">删除后助手不再记得它，商品和方案仍会保留。</p>
           <RecordList empty={{ title: '还没有商品', text: '助手处理过的商品会显示在这里。' }}>
-            {content.products.map(({ id, name }) => (
+            {products.map(({ id, name }) => (
               <RecordRow
                 key={id}
                 name={name}
-                isOpen={id === content.openProduct}
-                open={() => openProduct(id)}
+                isOpen={id === current}
+                open={() => showProduct(id)}
                 busy={busy}
                 remove={() => remove({ kind: 'product', id })}
               />
@@ -182,9 +188,7 @@ function JobsTab({ deletion: { busy, remove }, place, go }: TabProps) {
         )}
       </RecordList>
       {(jobs.length > 0 || run) && (
-        <Card title="处理进度">
-          <AgentSessionRunView busy={busy} job={place.job} openJob={job => go({ tab: 'jobs', job })} />
-        </Card>
+        <AgentSessionRunView busy={busy} job={place.job} openJob={job => go({ tab: 'jobs', job })} />
       )}
     </>
   );

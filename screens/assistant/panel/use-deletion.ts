@@ -1,7 +1,9 @@
 import { message } from 'antd';
 import { useState } from 'react';
 import type { RecordDeletion } from '../../../contract/assistant.ts';
+import { readStored, SELECTED_PLAN, writeStored } from '../../kit/storage.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
+import { fireWindowEvent } from '../../kit/window-events.ts';
 import { useAssistant } from '../assistant-context.ts';
 import { clearAssistantRecords, STILL_DELETING } from '../clear-records.ts';
 
@@ -20,7 +22,9 @@ export function useDeletion(refresh: () => Promise<unknown>): Deletion {
   async function run(request: Parameters<typeof clearAssistantRecords>[0]): Promise<void> {
     setBusy(true);
     try {
-      if ((await clearAssistantRecords(request)) === 'open') void message.info(STILL_DELETING);
+      const ended = await clearAssistantRecords(request);
+      if (ended === 'open') void message.info(STILL_DELETING);
+      if (ended === 'done' && request.action === 'delete') forgetCurrent(request);
     } catch (failure) {
       tellFailure(failure);
     }
@@ -34,4 +38,12 @@ export function useDeletion(refresh: () => Promise<unknown>): Deletion {
     remove: record => run({ action: 'delete', session_id: assistant.state().session?.id, ...record }),
     clear: () => run({ action: 'clear' }),
   };
+}
+
+/** A product that the seller has removed isn't the one that they mean when they name none. */
+function forgetCurrent({ kind, id }: RecordDeletion): void {
+  const isProduct = kind === 'product' || kind === 'current_product';
+  if (!isProduct || readStored(SELECTED_PLAN) !== id) return;
+  writeStored(SELECTED_PLAN, null);
+  fireWindowEvent('plan-list-changed');
 }

@@ -1,8 +1,8 @@
 import { Alert, Table, type TableProps } from 'antd';
 import type { AssistantJob, AssistantRun } from '../../../contract/assistant.ts';
-import { RunButton } from '../../kit/actions/index.ts';
+import { RunButton, useFocusInPlace } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { Card, EmptyState, RowActions, RowButton } from '../../kit/page/index.ts';
+import { Card, RowActions, RowButton } from '../../kit/page/index.ts';
 import { StatusTag, statusTone } from '../../kit/tones.tsx';
 import { useAssistantPart } from '../assistant-context.ts';
 import { JobDetails } from './details/index.tsx';
@@ -19,7 +19,7 @@ interface Props {
 /** The run and the jobs of the open session. The details of a job can be opened from elsewhere. */
 export function AgentSessionRunView({ busy, job, openJob }: Props) {
   const { jobs, run } = useAssistantPart(({ work }) => work);
-  const action = useWorkAction(() => openJob());
+  const action = useWorkAction();
   const closed = busy || action.working;
 
   const columns: TableProps<AssistantJob>['columns'] = [
@@ -40,9 +40,9 @@ export function AgentSessionRunView({ busy, job, openJob }: Props) {
   ];
   return (
     <Card className="session-run" title="处理进度">
-      {action.failure && !job && <Alert type="error" showIcon title={action.failure} />}
+      {action.failure && !job && <Alert type="error" showIcon title={action.failure.text} />}
       {run && <Run run={run} closed={closed} resume={action.resume} />}
-      {jobs.length > 0 ? (
+      {jobs.length > 0 && (
         <Table
           size="small"
           rowKey="id"
@@ -50,8 +50,6 @@ export function AgentSessionRunView({ busy, job, openJob }: Props) {
           columns={columns}
           dataSource={jobs}
         />
-      ) : (
-        <EmptyState title="还没有写入任务" text="助手要写入的内容会列在这里，你确认后才会写入。" />
       )}
       {job && <JobDetails key={job} id={job} busy={busy} action={action} close={() => openJob()} />}
     </Card>
@@ -65,11 +63,12 @@ interface RunProps {
 }
 
 function Run({ run: { status, label, calls = {}, error }, closed, resume }: RunProps) {
+  const place = useFocusInPlace('assistant-run');
   // The first sentence says what has happened, the others what follows from it.
   const [, title = '', rest] = /^([^。]*)。?(.*)$/s.exec(userErrorText(error)) ?? [];
   return (
     <>
-      <div className="controls">
+      <div ref={place} className="controls">
         <StatusTag status={status} />
         <span>
           当前 {label} · 已做 {Object.keys(calls).length} 项操作

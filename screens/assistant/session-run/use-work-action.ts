@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import type { AssistantJob, JobStatus, SessionWork } from '../../../contract/assistant.ts';
+import type { AssistantJob, SessionWork } from '../../../contract/assistant.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import type { Assistant } from '../assistant.ts';
@@ -8,38 +8,44 @@ import { useAssistant } from '../assistant-context.ts';
 /** What the seller does with a job or with the run. One after the other: a double click does nothing twice. */
 export interface WorkAction {
   working: boolean;
-  /** Why the last one has failed. */
-  failure: string;
-  write(job: AssistantJob): Promise<void>;
-  discard(job: AssistantJob): Promise<void>;
-  resume(): Promise<void>;
+  /** Why the last one has failed, and the id of its job. */
+  failure: { text: string; job?: string } | null;
+  /** Each answers whether it has worked. */
+  write(job: AssistantJob): Promise<boolean>;
+  discard(job: AssistantJob): Promise<boolean>;
+  resume(): Promise<boolean>;
 }
 
 const UNANSWERED = { unanswered: '软件没有回应。请先看任务的状态，再决定是否继续。' };
 
-/** `onDone` is called when it has worked. */
-export function useWorkAction(onDone: () => void): WorkAction {
+export function useWorkAction(): WorkAction {
   const assistant = useAssistant();
   const [working, setWorking] = useState(false);
-  const [failure, setFailure] = useState('');
+  const [failure, setFailure] = useState<WorkAction['failure']>(null);
   const open = useRef(false);
 
-  async function act(send: () => Promise<void>, isDone: (work: SessionWork) => boolean): Promise<void> {
-    if (open.current) return;
+  async function act(
+    send: () => Promise<void>,
+    isDone: (work: SessionWork) => boolean | undefined,
+    job?: string,
+  ): Promise<boolean> {
+    if (open.current) return false;
     open.current = true;
     setWorking(true);
-    setFailure('');
+    setFailure(null);
     const seen = whenSeen(assistant, isDone);
+    let hasWorked = false;
     try {
       await Promise.race([send(), seen.promise]);
-      onDone();
+      hasWorked = true;
     } catch (error) {
-      setFailure(userErrorText(error));
+      setFailure({ text: userErrorText(error), job });
     }
     seen.end();
     await assistant.read();
     open.current = false;
     setWorking(false);
+    return hasWorked;
   }
 
   return {
@@ -48,22 +54,20 @@ export function useWorkAction(onDone: () => void): WorkAction {
     write: job =>
       act(
         () => invokeInBackground('agent.work.execute', shownJob(job, assistant), UNANSWERED),
-        ({ jobs }) => {
-          const present = jobs.find(({ id }) => id === job.id);
+        work => {
+          const present = presentJob(work, job);
+          const hasBegun = present?.status === '写入中' || present?.status === '已完成';
           return (
-            hasTurned(job, present, '写入中', '已完成') || (!job.retry_started && !!present?.retry_started)
+            (hasBegun && present.status !== job.status) || (present?.retry_started && !job.retry_started)
           );
         },
+        job.id,
       ),
     discard: job =>
       act(
         () => invokeInBackground('agent.work.cancel', shownJob(job, assistant), UNANSWERED),
-        ({ jobs }) =>
-          hasTurned(
-            job,
-            jobs.find(({ id }) => id === job.id),
-            '已取消',
-          ),
+        work => presentJob(work, job)?.status === '已取消',
+        job.id,
       ),
     resume: () =>
       act(
@@ -74,7 +78,7 @@ export function useWorkAction(onDone: () => void): WorkAction {
 }
 
 /** The answer can be lost. Then the list tells that it has worked. */
-function whenSeen({ state, subscribe }: Assistant, isDone: (work: SessionWork) => boolean) {
+function whenSeen({ state, subscribe }: Assistant, isDone: (work: SessionWork) => boolean | undefined) {
   const { promise, resolve } = Promise.withResolvers<void>();
   const end = subscribe(() => {
     if (isDone(state().work)) resolve();
@@ -82,12 +86,8 @@ function whenSeen({ state, subscribe }: Assistant, isDone: (work: SessionWork) =
   return { promise, end };
 }
 
-function hasTurned(
-  before: AssistantJob,
-  present: AssistantJob | undefined,
-  ...statuses: JobStatus[]
-): boolean {
-  return present !== undefined && present.status !== before.status && statuses.includes(present.status);
+function presentJob({ jobs }: SessionWork, { id }: AssistantJob): AssistantJob | undefined {
+  return jobs.find(job => job.id === id);
 }
 
 function shownJob({ session_id, id, revision, digest }: AssistantJob, assistant: Assistant) {

@@ -54,9 +54,14 @@ function Details({ job, present, show, busy, action, close }: DetailsProps) {
   const { context, operations, error } = job;
   const { summary, summary_detail, category = [], failure_reason, missing_fields = [], notes = [] } = context;
   const write = writeButton(job);
+  const { failure } = action;
   const closed = {
     disabled: busy || action.working || news !== undefined,
     disabledReason: news ? '请先查看最新内容' : '正在处理，请稍候',
+  };
+  const closeAfter = async (done: Promise<boolean>) => {
+    // The seller may have closed it, and be somewhere else.
+    if ((await done) && content.current) close();
   };
   return (
     <ActionModal
@@ -101,7 +106,7 @@ function Details({ job, present, show, busy, action, close }: DetailsProps) {
         {error && <Alert type="error" showIcon title={userErrorText(error)} />}
         {(write || job.status === '待写入') && (
           <footer>
-            {action.failure && !news && <Alert type="error" showIcon title={action.failure} />}
+            {failure?.job === job.id && !news && <Alert type="error" showIcon title={failure.text} />}
             <div className="controls">
               {job.status === '待写入' && (
                 <RunButton
@@ -109,14 +114,19 @@ function Details({ job, present, show, busy, action, close }: DetailsProps) {
                   uiRole="delete"
                   icon={null}
                   {...closed}
-                  run={() => action.discard(job)}
+                  run={() => closeAfter(action.discard(job))}
                 >
                   放弃本次写入
                 </RunButton>
               )}
               {write && (
                 <div className="controls-end">
-                  <RunButton size="large" uiRole="primary" {...closed} run={() => action.write(job)}>
+                  <RunButton
+                    size="large"
+                    uiRole="primary"
+                    {...closed}
+                    run={() => closeAfter(action.write(job))}
+                  >
                     {write}
                   </RunButton>
                 </div>
@@ -133,8 +143,9 @@ function Details({ job, present, show, busy, action, close }: DetailsProps) {
 function newsOf(job: AssistantJob, present: AssistantJob | undefined): Standing | undefined {
   if (!present) return { type: 'warning', title: '这条任务已经删除，不会再写入。' };
   if (keepEqual(job, present) === job) return undefined;
-  const isOther = present.revision !== job.revision || present.digest !== job.digest;
-  return isOther
-    ? { type: 'warning', title: '要写入的内容有变化。请先查看最新内容，再决定。' }
-    : { type: 'info', title: '这条任务有新的进度。' };
+  if (present.revision !== job.revision || present.digest !== job.digest)
+    return { type: 'warning', title: '要写入的内容有变化。请先查看最新内容，再决定。' };
+  if (present.status !== job.status)
+    return { type: 'warning', title: `这条任务现在是“${present.status}”。请先查看最新内容。` };
+  return { type: 'info', title: '这条任务有新的进度。' };
 }

@@ -1,7 +1,7 @@
 import { redactSecrets } from '../../../kit/error-text.ts';
 
-/** A line of indented JSON: its name and its value, with the signs around them. */
-const FIELD = /^( *")((?:[^"\\]|\\.)*)(": "?)(.*?)("?,?)$/;
+/** A name and its value on a line of indented JSON, with the signs around them. Those of a record inside stand further in. */
+const FIELD = /^( {2}")((?:[^"\\]|\\.)*)(")(: )("?)(.*?)("?,?)$/;
 
 /**
  * Indented JSON, for whoever copies it. The signs around names and values have no size, so that the seller reads “分组: 家居”.
@@ -9,33 +9,25 @@ const FIELD = /^( *")((?:[^"\\]|\\.)*)(": "?)(.*?)("?,?)$/;
  */
 export function JsonValue({ value }: { value: unknown }) {
   const text = redactSecrets(JSON.stringify(value, null, 2));
-  const fields = text
-    .split('\n')
-    .slice(1, -1)
-    .map(line => FIELD.exec(line));
-  if (
-    fields.length === 0 ||
-    Object.values(Object(value)).some(part => typeof part === 'object' && part !== null)
-  )
+  const lines = text.split('\n').slice(1, -1);
+  const fields = lines.map(line => FIELD.exec(line));
+  if (fields.length === 0 || !fields.every(field => field !== null))
     return <div className="json-value">{text}</div>;
   return (
     <div className="json-value json-fields">
       {'{\n'}
-      {fields.map(field => {
-        const [, before, name, between, content, after] = field ?? [];
-        return (
-          <span key={name}>
-            {before}
-            <b>{name}</b>
-            {between?.slice(0, 1)}
-            <b>{between?.slice(1, 3)}</b>
-            {between?.slice(3)}
-            <b>{content}</b>
-            {after}
-            {'\n'}
-          </span>
-        );
-      })}
+      {fields.map(([line, before, name, end, colon, begin, content, after]) => (
+        <span key={line}>
+          {before}
+          <b>{name}</b>
+          {end}
+          <b>{colon}</b>
+          {begin}
+          <b>{content}</b>
+          {after}
+          {'\n'}
+        </span>
+      ))}
       {'}'}
     </div>
   );

@@ -6,19 +6,20 @@ import { JsonValue } from './json-value.tsx';
 
 const COLUMNS: TableProps<JobOperation>['columns'] = [
   { title: '动作', width: 110, dataIndex: 'action' },
-  { title: '目标表', width: 230, render: (_, { payload }) => payload.table },
+  { title: '目标表', width: 232, render: (_, { payload }) => payload.table },
   {
     title: '原内容',
-    width: 130,
+    minWidth: 110,
     render: (_, { before }) => (before ? <JsonValue value={before} /> : '新增/已存在则核对跳过'),
   },
   {
     title: '拟写内容',
-    width: 130,
+    minWidth: 110,
     render: (_, { payload }) => <JsonValue value={payload.fields ?? payload.content ?? payload} />,
   },
   {
     title: '修改依据',
+    minWidth: 160,
     render: (_, { reason, dimension_notices = [] }) => (
       <>
         {reason}

@@ -1,0 +1,26 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { JobView } from '../../contract/listing-jobs.ts';
+import { meantProduct } from './meant-product.ts';
+
+const PRODUCTS = ['保鲜盒', '玻璃保鲜盒', '杯刷', '杯刷'].map(
+  (name, index) => ({ id: `${index}`, preparation: { name } }) as JobView,
+);
+
+test('an instruction means the product that it names, or the open one', () => {
+  for (const [text, open, meant] of [
+    ['把玻璃保鲜盒的标题改短一点', '0', '1'],
+    ['修改杯刷的标题', '3', '3'],
+    ['修改杯刷的标题', '0', /几个商品都叫/],
+    ['把本款标题改短一点', '0', '0'],
+    ['优化SKU文案', '0', '0'],
+    ['把SKU文案改写得更吸引人', '0', /哪个商品/],
+    ['改一下标题', '1', '1'],
+    ['重做第三张图', '1', '1'],
+    ['修改本款标题', null, /还没有当前商品/],
+  ] as const) {
+    const find = () => meantProduct(text, PRODUCTS, open).id;
+    if (typeof meant === 'string') assert.equal(find(), meant, text);
+    else assert.throws(find, meant, text);
+  }
+});

@@ -1,0 +1,18 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { productInstructionScope } from './instruction-scope.ts';
+
+test('an instruction changes only the part of a plan that it is about', () => {
+  for (const [text, scope] of [
+    ['只改标题', 'title'],
+    ['把本款标题改短一点', 'title'],
+    ['帮我换个标题', 'title'],
+    ['把风格改得清新，标题突出密封', 'full'],
+    ['重做第三张图', 'images'],
+    ['主图换成白底', 'images'],
+    ['优化SKU文案', 'sku_copy'],
+    ['修改SKU价格', 'full'],
+    ['商品方案的标题改短一点', 'full'],
+  ])
+    assert.equal(productInstructionScope(text ?? ''), scope, text);
+});

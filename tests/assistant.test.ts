@@ -1,0 +1,72 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { pageOf } from '../platform/desktop/index.ts';
+import { clicksOn } from './setup/clicks.ts';
+import { type OpenProgram, openProgram } from './setup/program.ts';
+import { proposePlan } from './setup/proposed-plan.ts';
+import { invokeFrom } from './setup/sellers-program.ts';
+
+let program: OpenProgram;
+let page: Page;
+const { button, says, fill } = clicksOn(() => page);
+
+before(async () => {
+  program = await openProgram();
+  page = await pageOf(program.window);
+  page.setDefaultTimeout(20_000);
+  await page.waitForSelector('main[data-action-page=home]');
+});
+after(() => program.end());
+
+const FIELD = '.composer textarea:not(:disabled)';
+const open = (key: string) => page.locator(`.nav-menu button[data-page=${key}]`).click();
+
+async function say(text: string): Promise<void> {
+  await fill(FIELD, text);
+  await page.keyboard.press('Enter');
+}
+
+/** What the field has once it is open again. */
+async function typed(): Promise<string> {
+  const field = await page.locator(FIELD).waitHandle();
+  return field.evaluate(field => (field as HTMLTextAreaElement).value);
+}
+
+test('the help names a sentence that gives the open product another title', async () => {
+  const id = await proposePlan(page, { 产品名称: '玻璃保鲜盒', 材质: '高硼硅玻璃' });
+  const title = async () => {
+    const { preparation } = await invokeFrom(page)('sop.get', { id });
+    return preparation?.operation_plan?.proposed?.title ?? '';
+  };
+  const before = await title();
+  // The only product is open there, without a choice.
+  await open('new-product');
+  await says('下一步');
+
+  await open('agent');
+  await button('使用帮助').click();
+  await page.keyboard.press('Enter');
+  await says('我只听得懂下面几句话');
+  const help = await page.$eval('.message:last-child', ({ textContent }) => textContent);
+  const sentence = /“(.*标题)”/.exec(help)?.[1] ?? '';
+  await say(sentence);
+  await says('已按你的要求更新“玻璃保鲜盒”的方案');
+  const changed = await title();
+  assert.notEqual(changed, before);
+  await button('打开商品方案').click();
+  await says(changed);
+});
+
+test('an instruction is taken once when its answer is lost, and what was typed stays when it fails', async () => {
+  await open('agent');
+  program.script({ rules: [{ type: 'agent.chat', do: 'lose' }] });
+  await say('写入 元旦活动');
+  await says('已列出 6 家店铺的新分组');
+  assert.equal(await typed(), '');
+
+  program.script({ rules: [{ type: 'agent.chat', do: 'error', message: '店铺资料读取失败' }] });
+  await say('写入 清仓');
+  await says('本次指令：店铺资料读取失败');
+  assert.equal(await typed(), '写入 清仓');
+});
