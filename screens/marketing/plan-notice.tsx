@@ -48,7 +48,7 @@ export function PlanNotice() {
 
 function CheckNotice({ check }: { check: MarketingCheck }) {
   const { valid, complete, errors, warnings } = check;
-  const lines = useCheckLine(check);
+  const line = useCheckLine(check);
   return (
     <Alert
       className="alert-line marketing-notice"
@@ -57,13 +57,13 @@ function CheckNotice({ check }: { check: MarketingCheck }) {
       title={complete ? '方案检查通过' : '方案还需要修改'}
       description={
         <div className="marketing-findings">
-          {errors.map(error => (
+          {[...new Set(errors)].map(error => (
             <StatusTag key={error} kind="error" status={error} />
           ))}
-          {warnings.map(warning => (
+          {[...new Set(warnings)].map(warning => (
             <StatusTag key={warning} kind="warning" status={warning} />
           ))}
-          <span>{lines}</span>
+          <span>{line}</span>
         </div>
       }
     />

@@ -1,6 +1,7 @@
 import { InfoCircleOutlined } from '@ant-design/icons';
-import { Select } from 'antd';
+import { Select, type SelectProps } from 'antd';
 import { useId } from 'react';
+import { useFocusReturn } from '../kit/actions/index.ts';
 import { SampleNote } from '../kit/page/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { KIND_NAMES } from './kind-names.ts';
@@ -45,25 +46,22 @@ function PlanSelect() {
   const plan = useOpenPlan();
   const id = useOpenPlanPart(state => state.plan?.id);
   const isEdited = useOpenPlanPart(hasEdits);
-  const isBusy = useOpenPlanPart(state => state.work !== '');
   const plans = useOpenPlanPart(state => state.plans);
   const titleId = useId();
   return (
     <section className="panel page-bar controls" aria-labelledby={titleId}>
       <h2 id={titleId}>营销方案</h2>
-      <Select
+      <Choice
         aria-label="营销方案"
         placeholder="选择一个方案"
         notFoundContent="还没有营销方案"
-        disabled={isBusy}
-        showSearch={{ optionFilterProp: 'label' }}
         // Its number would say nothing until the list is there.
         value={plans && id}
         options={plans?.map(({ id, kind, name }) => ({
           value: id,
           label: `${KIND_NAMES[kind]} · ${name || '未命名'}`,
         }))}
-        onChange={id => void plan.open(id)}
+        choose={plan.open}
       />
       {id && (
         <span className="marketing-saved">
@@ -83,23 +81,42 @@ function hasEdits({ plan, form }: MarketingState): boolean {
 
 function TemplateSelect() {
   const plan = useOpenPlan();
-  const isBusy = useOpenPlanPart(state => state.work !== '');
   const templates = useOpenPlanPart(state => state.templates);
   const titleId = useId();
   return (
     <section className="panel page-bar controls" aria-labelledby={titleId}>
       <h2 id={titleId}>模板</h2>
-      <Select
+      <Choice
         aria-label="模板"
         placeholder="从模板新建方案"
         notFoundContent="还没有模板"
-        disabled={isBusy}
-        showSearch={{ optionFilterProp: 'label' }}
         value={null}
         options={templates?.map(({ id, name }) => ({ value: id, label: name }))}
-        onChange={(id: string | null) => id && void plan.openTemplate(id)}
+        choose={plan.openTemplate}
       />
       <p className="hint">模板保留通用设置及一致的优惠；重新选品、填写日期和库存后派发。</p>
     </section>
+  );
+}
+
+interface ChoiceProps extends SelectProps<string | null> {
+  choose(id: string): Promise<void>;
+}
+
+/** Keeps the focus, although it is disabled while the plan is opened. */
+function Choice({ choose, ...select }: ChoiceProps) {
+  const isBusy = useOpenPlanPart(state => state.work !== '');
+  const focused = useFocusReturn(isBusy);
+  return (
+    <Select
+      {...select}
+      disabled={isBusy}
+      showSearch={{ optionFilterProp: 'label' }}
+      onChange={id => {
+        const control = document.activeElement as HTMLElement;
+        focused.current = () => control;
+        if (id) void choose(id);
+      }}
+    />
   );
 }
