@@ -10,7 +10,7 @@ import { sidecarProcess } from './setup/sidecar-process.ts';
 
 let program: OpenProgram;
 let page: Page;
-const { press, answer, says, fill } = clicksOn(() => page);
+const { button, press, answer, says, fill } = clicksOn(() => page);
 
 before(async () => {
   program = await openProgram();
@@ -28,7 +28,7 @@ async function newestTask(): Promise<CommanderTask> {
 
 async function openTask(title: string): Promise<void> {
   await page.locator('.nav-menu button[data-page=agent]').click();
-  await page.locator('main ::-p-text(历史记录)').click();
+  await button('历史记录').click();
   await page.locator(`.assistant-records li ::-p-text(${title})`).click();
 }
 
