@@ -1,3 +1,4 @@
+import type { JobView } from '../../contract/listing-jobs.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanScope } from '../../contract/product-plan.ts';
 import { invokeInBackground } from '../kit/command.ts';
@@ -5,7 +6,11 @@ import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
 import { generatePlan, PLAN_PLACE } from '../plan/generate-plan.ts';
-import { productInstructionScope } from '../plan/instruction-scope.ts';
+import {
+  isProductPlanInstruction,
+  productInstructionScope,
+  withoutNames,
+} from '../plan/instruction-scope.ts';
 import { openProduct } from '../plan/open-product/open-products.ts';
 import { untilLeft } from '../plan/open-product/until-left.ts';
 import { productName } from '../plan/product-picker.tsx';
@@ -19,14 +24,27 @@ const PAGES: Partial<Record<PlanScope, PlanPage>> = {
 };
 
 /** Where the seller sees the part of a plan that an instruction is about. */
-export function planPageOf(text: string): PlanPage {
-  return PAGES[productInstructionScope(text)] ?? 'plan-basic';
+export function planPageOf(scope: PlanScope): PlanPage {
+  return PAGES[scope] ?? 'plan-basic';
 }
 
-/** Has the part of a product's plan made anew that the instruction is about. Fails when nothing was made. */
-export async function instructProduct(text: string): Promise<AssistantOutcome> {
+export async function readPlannedProducts(): Promise<JobView[]> {
   const jobs = await invokeInBackground('sop.list', { rows: true }, READ_LIMIT);
-  const products = jobs.filter(({ preparation }) => preparation);
+  return jobs.filter(({ preparation }) => preparation);
+}
+
+/** The part of a product's plan that an instruction is about. Null when it is about something else. */
+export function planScopeOf(text: string, products: readonly JobView[]): PlanScope | null {
+  const wish = withoutNames(text, products.map(productName));
+  return isProductPlanInstruction(wish) ? productInstructionScope(wish) : null;
+}
+
+/** Has this part of a product's plan made anew. Fails when nothing was made. */
+export async function instructProduct(
+  text: string,
+  scope: PlanScope,
+  products: readonly JobView[],
+): Promise<AssistantOutcome> {
   const meant = meantProduct(text, products, readStored(SELECTED_PLAN));
   const name = productName(meant);
   const product = openProduct(meant.id);
@@ -46,7 +64,7 @@ export async function instructProduct(text: string): Promise<AssistantOutcome> {
   fireWindowEvent('plan-list-changed');
   const outcome = product.state().outcomes[PLAN_PLACE];
   if (outcome?.kind === 'error') throw new Error(outcome.text);
-  const plan = { id: meant.id, page: planPageOf(text) };
+  const plan = { id: meant.id, page: planPageOf(scope) };
   if (outcome) return { ...outcome, plan };
   return isMade
     ? { kind: 'success', text: `已按你的要求更新“${name}”的方案。`, plan }

@@ -22,6 +22,15 @@ export function isProductPlanInstruction(text: string): boolean {
   return WHOLE_PLAN.test(text) || productInstructionScope(text) !== 'full';
 }
 
+/**
+ * An instruction without the names of these products. Words of a name like “标题贴纸” mean no part of a plan, and a long name
+ * would stand between the words that belong together.
+ */
+export function withoutNames(text: string, names: readonly string[]): string {
+  const longestFirst = names.filter(Boolean).toSorted((one, other) => other.length - one.length);
+  return longestFirst.reduce((rest, name) => rest.replaceAll(name, '本款'), text);
+}
+
 /** The part of a plan that an instruction is about. */
 export function productInstructionScope(text: string): PlanScope {
   if (isSkuCopyInstruction(text)) return 'sku_copy';
