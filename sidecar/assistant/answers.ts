@@ -23,9 +23,9 @@ const PLAN = /^.{0,4}计划.{0,2}$/;
 /** What the plan of a product has, and the seller can change there. */
 const PARTS_OF_PRODUCTS = /标题|图|SKU|规格|卖点|文案|价|库存/i;
 const PRODUCT_HELP = [
-  '可以说“修改本款标题”“优化本款SKU文案”或“重做本款第一张图”。',
+  '可以说“修改本款标题”或“优化本款SKU文案”。',
   '“本款”是当前商品，也可以换成商品名称。',
-  '价格、库存等，请在“商品方案”里直接修改。',
+  '图片、价格、库存等，请在“商品方案”里直接修改。',
 ].join('\n');
 
 /** Some sellers copy a sentence with its quotation marks. */
