@@ -7,14 +7,20 @@ const NOT_SKU_COPY =
 const WHOLE_PLAN = /商品经营方案|商品方案|经营方案/;
 const TITLE = /(?:只|仅).{0,6}标题|(?:修改|优化|调整).{0,8}(?:本款|当前商品)?标题/;
 const IMAGES = /(?:修改|优化|调整|重做).{0,14}(?:主图|详情图?|SKU图|第[一二三四五六七八九十\d]+张图)/i;
-/** “把标题改短一点”, “改一下标题” */
-const TITLE_IN_SPEECH = /标题[^，。；、,;\s]{0,4}(?:改|换|缩短|重写)|(?:改|换|重写)[^，。；、,;]{0,8}标题/;
+/** “把标题改短一点”, “帮我想个新标题” */
+const TITLE_IN_SPEECH =
+  /标题[^，。；、,;\s]{0,4}(?:改|换|缩短|重写|写短|优化|润色|精简|加上|去掉|删)|(?:改|换|重写|起个|想个|写个|生成|去掉|删)[^，。；、,;]{0,8}标题/;
 const IMAGES_IN_SPEECH =
   /(?:主图|详情图|SKU图|第[一二三四五六七八九十\d]+张图)[^，。；、,;\s]{0,4}(?:改|换|重做|重画)/i;
 
+/** “标题不用改”, “怎么改标题”: what the seller wants to keep, or only asks about. */
+const NO_WISH =
+  /[^，。；、,;？?\n]*(?:不要|不用|不必|无需|(?<![特分个类性级区])别|怎么|怎样|如何|为什么|为啥)[^，。；、,;？?\n]*(?:改|换|动|优化|调整|重做|重写|重画)[^，。；、,;？?\n]*/g;
+
 /** Whether the seller wants the texts of the SKUs to be written anew. */
 export function isSkuCopyInstruction(text: string): boolean {
-  return SKU_COPY.test(text) && !NOT_SKU_COPY.test(text);
+  const wish = text.replace(NO_WISH, '');
+  return SKU_COPY.test(wish) && !NOT_SKU_COPY.test(wish);
 }
 
 /** Whether an instruction is about the plan of a product. */
@@ -33,10 +39,11 @@ export function withoutNames(text: string, names: readonly string[]): string {
 
 /** The part of a plan that an instruction is about. */
 export function productInstructionScope(text: string): PlanScope {
-  if (isSkuCopyInstruction(text)) return 'sku_copy';
-  if (TITLE.test(text)) return 'title';
-  if (IMAGES.test(text)) return 'images';
-  if (WHOLE_PLAN.test(text)) return 'full';
-  if (TITLE_IN_SPEECH.test(text)) return 'title';
-  return IMAGES_IN_SPEECH.test(text) ? 'images' : 'full';
+  const wish = text.replace(NO_WISH, '');
+  if (isSkuCopyInstruction(wish)) return 'sku_copy';
+  if (TITLE.test(wish)) return 'title';
+  if (IMAGES.test(wish)) return 'images';
+  if (WHOLE_PLAN.test(wish)) return 'full';
+  if (TITLE_IN_SPEECH.test(wish)) return 'title';
+  return IMAGES_IN_SPEECH.test(wish) ? 'images' : 'full';
 }
