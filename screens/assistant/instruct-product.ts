@@ -5,7 +5,7 @@ import { invokeInBackground } from '../kit/command.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
-import { generatePlan, PLAN_PLACE } from '../plan/generate-plan.ts';
+import { generatePlan, hasPlan, PLAN_PLACE } from '../plan/generate-plan.ts';
 import {
   isProductPlanInstruction,
   productInstructionScope,
@@ -17,15 +17,17 @@ import { productName } from '../plan/product-picker.tsx';
 import type { AssistantOutcome } from './assistant.ts';
 import { meantProduct } from './meant-product.ts';
 
-const PAGES: Partial<Record<PlanScope, PlanPage>> = {
-  title: 'plan-copy',
-  sku_copy: 'plan-copy',
-  images: 'plan-images',
+/** What the seller calls the parts of a plan, and where they see them. */
+const PARTS: Record<PlanScope, { name: string; page: PlanPage }> = {
+  title: { name: '标题', page: 'plan-copy' },
+  sku_copy: { name: 'SKU文案', page: 'plan-copy' },
+  images: { name: '图片规划', page: 'plan-images' },
+  full: { name: '商品方案', page: 'plan-basic' },
 };
 
 /** Where the seller sees the part of a plan that an instruction is about. */
 export function planPageOf(scope: PlanScope): PlanPage {
-  return PAGES[scope] ?? 'plan-basic';
+  return PARTS[scope].page;
 }
 
 export async function readPlannedProducts(): Promise<JobView[]> {
@@ -57,6 +59,8 @@ export async function instructProduct(
   invokeInBackground('agent.records', { action: 'reference', id: meant.id, name }).catch(() => {});
   fireWindowEvent('plan-list-changed');
 
+  // The first plan is made as a whole.
+  const { name: part } = PARTS[hasPlan(job) ? scope : 'full'];
   let isMade = false;
   await untilLeft(product, async () => {
     isMade = Boolean(await generatePlan(product, text));
@@ -67,6 +71,6 @@ export async function instructProduct(
   const plan = { id: meant.id, page: planPageOf(scope) };
   if (outcome) return { ...outcome, plan };
   return isMade
-    ? { kind: 'success', text: `已按你的要求更新“${name}”的方案。`, plan }
+    ? { kind: 'success', text: `已更新“${name}”的${part}。`, plan }
     : { kind: 'warning', text: `“${name}”还在处理，结果出来后会显示在“商品方案”里。`, plan };
 }
