@@ -21,6 +21,7 @@ import { meantProduct } from './meant-product.ts';
 const PARTS: Record<PlanScope, { name: string; page: PlanPage }> = {
   title: { name: '标题', page: 'plan-copy' },
   sku_copy: { name: 'SKU文案', page: 'plan-copy' },
+  spec_names: { name: '规格名称', page: 'plan-copy' },
   images: { name: '图片规划', page: 'plan-images' },
   full: { name: '商品方案', page: 'plan-basic' },
 };
