@@ -60,18 +60,21 @@ export async function instructProduct(
   invokeInBackground('agent.records', { action: 'reference', id: meant.id, name }).catch(() => {});
   fireWindowEvent('plan-list-changed');
 
-  // The first plan is made as a whole.
-  const { name: part } = PARTS[hasPlan(job) ? scope : 'full'];
+  const isFirst = !hasPlan(job);
+  const { name: part } = PARTS[isFirst ? 'full' : scope];
   let isMade = false;
   await untilLeft(product, async () => {
     isMade = Boolean(await generatePlan(product, text));
   });
   fireWindowEvent('plan-list-changed');
-  const outcome = product.state().outcomes[PLAN_PLACE];
+  const { job: planned, outcomes } = product.state();
+  // With a first plan, the category is still being looked for.
+  if (isFirst && planned && hasPlan(planned)) isMade = true;
+  const outcome = outcomes[PLAN_PLACE];
   if (outcome?.kind === 'error') throw new Error(outcome.text);
   const plan = { id: meant.id, page: planPageOf(scope) };
   if (outcome) return { ...outcome, plan };
   return isMade
-    ? { kind: 'success', text: `已更新“${name}”的${part}。`, plan }
+    ? { kind: 'success', text: `已${isFirst ? '生成' : '更新'}“${name}”的${part}。`, plan }
     : { kind: 'warning', text: `“${name}”还在处理，结果出来后会显示在“商品方案”里。`, plan };
 }
