@@ -93,6 +93,8 @@ const OPENING: AssistantState = {
 };
 
 const NOT_ARRIVED = '这条指令没有送到助手，请再发送一次。';
+/** An answer writes nothing, so the seller can simply ask again. */
+const CHAT_LIMIT = { ...NO_LIMIT, unanswered: '助手中途停下了，请再发送一次。' };
 
 /** An instruction of this page that has no answer yet. */
 interface OwnRequest {
@@ -209,7 +211,7 @@ export function createAssistant(): Assistant {
     const stopListening = window.listingApp.onEvent(({ type, text }) => {
       if (type === 'agent.delta') change({ live: state().live + String(text ?? '') });
     });
-    const answered = invokeInBackground('agent.chat', { session_id, content, attachments }, NO_LIMIT);
+    const answered = invokeInBackground('agent.chat', { session_id, content, attachments }, CHAT_LIMIT);
     const isLost = await Promise.race([answered.then(() => false), lost.then(() => true)]).finally(
       stopListening,
     );
