@@ -16,6 +16,8 @@ test('an instruction changes only the part of a plan that it is about', () => {
     ['主图换成白底', 'images'],
     ['优化SKU文案', 'sku_copy'],
     ['修改SKU价格', 'full'],
+    ['本款SKU价格优化一下', 'full'],
+    ['优化SKU文案，SKU价格不变', 'sku_copy'],
     ['商品方案的标题改短一点', 'full'],
   ])
     assert.equal(productInstructionScope(text ?? ''), scope, text);

@@ -2,8 +2,7 @@ import type { PlanScope } from '../../contract/product-plan.ts';
 
 const SKU_COPY =
   /(?:SKU|规格).{0,12}(?:文案|改写|优化)|(?:优化|改写|修改).{0,12}(?:SKU|规格)(?:文案|展示值|值)?/i;
-const NOT_SKU_COPY =
-  /商品经营方案|商品方案|经营方案|(?:SKU|规格)\s*图|(?:修改|设置|更新).{0,8}(?:SKU|规格)\s*(?:价格|售价|库存|编码)/i;
+const NOT_SKU_COPY = /商品经营方案|商品方案|经营方案|(?:SKU|规格)\s*(?:图|的?(?:价格|售价|库存|编码))/i;
 const WHOLE_PLAN = /商品经营方案|商品方案|经营方案/;
 const TITLE = /(?:只|仅).{0,6}标题|(?:修改|优化|调整).{0,8}(?:本款|当前商品)?标题/;
 const IMAGES = /(?:修改|优化|调整|重做).{0,14}(?:主图|详情图?|SKU图|第[一二三四五六七八九十\d]+张图)/i;
@@ -13,9 +12,9 @@ const TITLE_IN_SPEECH =
 const IMAGES_IN_SPEECH =
   /(?:主图|详情图|SKU图|第[一二三四五六七八九十\d]+张图)[^，。；、,;\s]{0,4}(?:改|换|重做|重画)/i;
 
-/** “标题不用改”, “怎么改标题”: what the seller wants to keep, or only asks about. */
+/** “标题不用改”, “价格不变”, “怎么改标题”: what the seller wants to keep, or only asks about. */
 const NO_WISH =
-  /[^，。；、,;？?\n]*(?:不要|不用|不必|无需|(?<![特分个类性级区])别|怎么|怎样|如何|为什么|为啥)[^，。；、,;？?\n]*(?:改|换|动|优化|调整|重做|重写|重画)[^，。；、,;？?\n]*/g;
+  /[^，。；、,;？?\n]*(?:不要|不用|不必|无需|(?<![特分个类性级区])别|怎么|怎样|如何|为什么|为啥)[^，。；、,;？?\n]*(?:改|换|动|优化|调整|重做|重写|重画)[^，。；、,;？?\n]*|[^，。；、,;？?\n]*(?:不变|不动)/g;
 
 /** Whether the seller wants the texts of the SKUs to be written anew. */
 export function isSkuCopyInstruction(text: string): boolean {
