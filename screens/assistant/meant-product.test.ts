@@ -26,6 +26,7 @@ test('an instruction means the product that it names, or the open one', () => {
     if (typeof meant === 'string') assert.equal(find(), meant, text);
     else assert.throws(find, meant, text);
   }
+  assert.equal(meantProduct('修改本款标题', PRODUCTS.slice(0, 1), null).id, '0');
 });
 
 test('the name of a product tells nothing of the part that is meant', () => {

@@ -16,7 +16,8 @@ const SEVERAL = '有几个商品都叫这个名称。请先在“商品方案”
  * title of a product can contain the name of another one. Fails with what the seller can do when there is none.
  */
 export function meantProduct(text: string, products: readonly JobView[], openId: string | null): JobView {
-  const open = products.find(({ id }) => id === openId);
+  const [only] = products.length === 1 ? products : [];
+  const open = openId ? products.find(({ id }) => id === openId) : only;
   const place = (product: JobView) => text.indexOf(productName(product));
   const first = Math.min(...products.map(place).filter(place => place >= 0));
   const named = products.filter(product => place(product) === first);
