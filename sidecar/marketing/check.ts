@@ -30,7 +30,7 @@ const MOST_NAMED = 3;
 
 /** Checks the values that are known here. What the marketplace says of them, nobody asks. */
 export function checkForm(form: MarketingForm, sidecar: Sidecar): MarketingCheck {
-  const products = form.items.map(item => ({ item, name: nameOf(item, sidecar) }));
+  const products = form.items.map(item => ({ item, name: nameInStore(item, sidecar) }));
   const errors = [
     ...generalErrors(form),
     ...timeErrors(form, now(sidecar)),
@@ -53,7 +53,8 @@ function saidOnce(found: { name: string; error: string }[]): string[] {
   );
 }
 
-function nameOf(item: MarketingItem, { records }: Sidecar): string {
+/** A product can be in several stores of a plan. */
+export function nameInStore(item: MarketingItem, { records }: Sidecar): string {
   const store = readStore(records, item.store_id);
   return [store ? shortStoreName(store) : item.store_name, item.name].filter(Boolean).join(' · ');
 }
