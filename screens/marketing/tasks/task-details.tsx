@@ -12,7 +12,8 @@ const RESULT_COLUMNS: TableColumnType<ProductResult>[] = [
     ellipsis: true,
     render: (_, { product_id, name }) => (
       <span title={name}>
-        {product_id} <small className="hint">{name}</small>
+        {product_id}
+        {name && <small className="hint"> {name}</small>}
       </span>
     ),
   },
