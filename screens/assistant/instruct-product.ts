@@ -75,6 +75,6 @@ export async function instructProduct(
   const plan = { id: meant.id, page: planPageOf(scope) };
   if (outcome) return { ...outcome, plan };
   return isMade
-    ? { kind: 'success', text: `已${isFirst ? '生成' : '更新'}“${name}”的${part}。`, plan }
+    ? { kind: 'success', text: `已${isFirst ? '生成' : '更新'}“${name}”的${part}，采用方案后生效。`, plan }
     : { kind: 'warning', text: `“${name}”还在处理，结果出来后会显示在“商品方案”里。`, plan };
 }
