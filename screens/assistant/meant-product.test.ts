@@ -4,7 +4,7 @@ import type { JobView } from '../../contract/listing-jobs.ts';
 import { planScopeOf } from './instruct-product.ts';
 import { meantProduct } from './meant-product.ts';
 
-const PRODUCTS = ['保鲜盒', '玻璃保鲜盒', '杯刷', '杯刷'].map(
+const PRODUCTS = ['保鲜盒', '玻璃保鲜盒', '杯刷', '杯刷', 'LED台灯'].map(
   (name, index) => ({ id: `${index}`, preparation: { name } }) as JobView,
 );
 
@@ -13,6 +13,7 @@ test('an instruction means the product that it names, or the open one', () => {
     ['把玻璃保鲜盒的标题改短一点', '0', '1'],
     ['把保鲜盒的标题改成玻璃保鲜盒', '3', '0'],
     ['把本款标题改成玻璃保鲜盒', '3', '3'],
+    ['led台灯换个标题', '3', '4'],
     ['修改杯刷的标题', '3', '3'],
     ['修改杯刷的标题', '0', /几个商品都叫/],
     ['把本款标题改短一点', '0', '0'],

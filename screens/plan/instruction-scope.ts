@@ -29,11 +29,14 @@ export function isProductPlanInstruction(text: string): boolean {
 
 /**
  * An instruction without the names of these products. Words of a name like “标题贴纸” mean no part of a plan, and a long name
- * would stand between the words that belong together.
+ * would stand between the words that belong together. All in small letters, as many sellers type.
  */
 export function withoutNames(text: string, names: readonly string[]): string {
-  const longestFirst = names.filter(Boolean).toSorted((one, other) => other.length - one.length);
-  return longestFirst.reduce((rest, name) => rest.replaceAll(name, '本款'), text);
+  const longestFirst = names
+    .filter(Boolean)
+    .map(name => name.toLowerCase())
+    .toSorted((one, other) => other.length - one.length);
+  return longestFirst.reduce((rest, name) => rest.replaceAll(name, '本款'), text.toLowerCase());
 }
 
 /** The part of a plan that an instruction is about. */
