@@ -86,6 +86,23 @@ test('a save without an answer is no conflict, but a change from elsewhere is', 
   assert.equal(reopened.state().plan?.id, id);
 });
 
+test('what the seller takes back after a save without an answer is taken back in the stored plan, too', async t => {
+  const { invoke, plan } = await openProgram(t);
+  await plan.open();
+  const id = plan.state().plan?.id;
+  lost = ['marketing.save'];
+  plan.patch({ name: '减 50' });
+  assert.equal(await plan.save(), false);
+  // The second one is refused, because the first has arrived. Nobody learns that either.
+  lost = ['marketing.get'];
+  plan.patch({ name: '减 5' });
+  assert.equal(await plan.save(), false);
+  plan.patch({ name: '' });
+  assert.equal(plan.hasUnsavedEdits(), true);
+  assert.equal(await plan.leave(), true);
+  assert.deepEqual([await stored(invoke, id), questions], ['', []]);
+});
+
 test('a plan is handed over once, also when its answer is lost', async t => {
   const { invoke, plan } = await openProgram(t);
   const items = await products(invoke, 5);

@@ -31,6 +31,8 @@ export interface MarketingState {
   plan: MarketingPlan | null;
   /** The same with the seller's edits. Without any, it is the same object. */
   form: MarketingForm | null;
+  /** What was sent in saves without an answer. One of them may be stored. */
+  sent: readonly MarketingForm[];
   /** What runs now, such as “正在保存方案”; empty when nothing does. Meanwhile, the plan can't be changed. */
   work: string;
   /** What the last check of this version has found. A hand-over takes its place. */
@@ -92,6 +94,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   const { state, subscribe, change } = followedState<MarketingState>({
     plan: null,
     form: null,
+    sent: [],
     work: '',
     check: null,
     task: null,
@@ -101,12 +104,10 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     bulk: NO_BULK,
   });
   const inTurn = oneAtATime();
-  /** What was sent in a save without an answer. */
-  let unanswered: MarketingForm | null = null;
   let tasks: readonly MarketingTask[] = [];
   let leaving: Promise<boolean> | null = null;
 
-  const isEdited = () => state().form !== (state().plan?.form ?? null);
+  const isEdited = () => hasEdits(state());
 
   function tell(failure: unknown): void {
     if (failureText(failure).includes(REVISION_CONFLICT)) change({ isOutdated: true });
@@ -164,10 +165,9 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   }
 
   function show(plan: MarketingPlan): void {
-    unanswered = null;
     writeStored(LAST_PLAN, plan.id);
     change({
-      ...{ plan, form: plan.form, plans: withPlan(state().plans, plan), bulk: NO_BULK },
+      ...{ plan, form: plan.form, sent: [], plans: withPlan(state().plans, plan), bulk: NO_BULK },
       ...{ check: null, task: taskOf(plan), wasFound: false, isOutdated: false },
     });
   }
@@ -176,7 +176,8 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     const { plan } = state();
     if (!plan) return;
     const form = keepEqual(plan.form, next);
-    change({ form, check: null, task: form === plan.form ? taskOf(plan) : null, wasFound: false });
+    const task = hasEdits({ ...state(), form }) ? null : taskOf(plan);
+    change({ form, task, check: null, wasFound: false });
   }
 
   /** The stored plan with all edits. Throws when it can't be saved. */
@@ -186,9 +187,9 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     if (!isEdited()) return plan;
     const answer = await store(plan, form);
     const saved = { ...answer, form: keepEqual(form, answer.form) };
-    unanswered = null;
     change({
       plan: saved,
+      sent: [],
       // Nothing that was typed meanwhile is lost.
       form: state().form === form ? saved.form : state().form,
       plans: withPlan(state().plans, saved),
@@ -198,16 +199,18 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   }
 
   async function store({ id, revision }: MarketingPlan, form: MarketingForm): Promise<MarketingPlan> {
-    const earlier = unanswered;
-    unanswered = form;
+    const { sent } = state();
+    change({ sent: [...sent, form] });
     try {
       return await invokeInBackground('marketing.save', { id, revision, form }, SAVE_LIMIT);
     } catch (failure) {
-      if (!failureText(failure).includes(REVISION_CONFLICT)) throw failure;
+      const reason = failureText(failure);
+      if (!leavesDoubt(reason)) change({ sent });
+      if (!reason.includes(REVISION_CONFLICT)) throw failure;
       const stored = await invokeInBackground('marketing.get', { id }, READ_LIMIT);
       if (isSame(stored.form, form)) return stored;
       // An earlier save has arrived, and only its answer was lost.
-      if (earlier && isSame(stored.form, earlier)) return store(stored, form);
+      if (sent.some(earlier => isSame(stored.form, earlier))) return store(stored, form);
       throw failure;
     }
   }
@@ -258,7 +261,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       cancelText: '返回',
       danger: true,
     });
-    if (agreed) change({ form: state().plan?.form ?? null });
+    if (agreed) change({ form: state().plan?.form ?? null, sent: [] });
     return agreed;
   }
 
@@ -330,6 +333,10 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       if (isEdited()) savedPlan().catch(() => {});
     },
   };
+}
+
+export function hasEdits({ plan, form, sent }: MarketingState): boolean {
+  return plan !== null && (form !== plan.form || sent.length > 0);
 }
 
 function isSame(one: MarketingForm, other: MarketingForm): boolean {
