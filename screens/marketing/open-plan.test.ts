@@ -27,6 +27,7 @@ async function openProgram(t: TestContext) {
   const { invoke } = startSidecar(t, root);
   const send = async (type: string, payload: { action?: string }) => {
     if (held?.type === type) await held.until;
+    if (lost[0] === `unsent ${payload.action}`) throw new Error(`${SIDECAR_ENDED}(1)`);
     const answer = await invoke(type as 'marketing.get', payload as { id: string });
     const index = lost.indexOf(payload.action ?? type);
     if (index < 0) return answer;
@@ -101,6 +102,21 @@ test('what the seller takes back after a save without an answer is taken back in
   assert.equal(plan.hasUnsavedEdits(), true);
   assert.equal(await plan.leave(), true);
   assert.deepEqual([await stored(invoke, id), questions], ['', []]);
+});
+
+test('a hand-over that arrives late is no failure any more', async t => {
+  const { invoke, plan } = await openProgram(t);
+  const items = await products(invoke, 5);
+  await plan.open();
+  plan.patch({ kind: 'promotion', name: '元旦', times: ['2027-02-01 08:00', '2027-02-04 23:59'], items });
+  await plan.save();
+  lost = ['unsent dispatch'];
+  assert.equal(await plan.handOver(), undefined);
+  assert.match(plan.state().failure, /可以再交一次/);
+  const { id = '', revision = 0 } = plan.state().plan ?? {};
+  await invoke('marketing.manage', { action: 'dispatch', id, revision });
+  await plan.readTasks();
+  assert.deepEqual([plan.state().failure, plan.state().wasFound], ['', true]);
 });
 
 test('a plan is handed over once, also when its answer is lost', async t => {

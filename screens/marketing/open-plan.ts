@@ -81,10 +81,10 @@ const LAST_PLAN = 'marketing.selected';
 /** How long the seller waits for a save before they are asked whether to leave without it. */
 const LEAVE_MS = 3000;
 
-const HAND_OVER_LIMIT: TimeLimit = {
+const HAND_OVER_LIMIT = {
   limitMs: 15_000,
   unanswered: '软件没有答复，是否已交给助手还未知。可以再交一次，不会重复提交。',
-};
+} satisfies TimeLimit;
 const BUSY = '请等待当前保存完成';
 const SAVING = '正在保存方案';
 const OPENING = '正在打开方案';
@@ -155,8 +155,12 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
 
   async function readTasks(): Promise<readonly MarketingTask[]> {
     tasks = await manage({ action: 'task_list' }, READ_LIMIT);
-    const { plan, work, task } = state();
-    if (!work && !isEdited()) change({ task: keepEqual(task, taskOf(plan) ?? task) });
+    const { plan, work, task, failure } = state();
+    if (work || isEdited()) return tasks;
+    const newest = keepEqual(task, taskOf(plan) ?? task);
+    // What was handed over without an answer has arrived after all.
+    if (newest !== task && failure === HAND_OVER_LIMIT.unanswered) change({ failure: '', wasFound: true });
+    change({ task: newest });
     return tasks;
   }
 
