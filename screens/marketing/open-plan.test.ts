@@ -119,6 +119,20 @@ test('a hand-over that arrives late is no failure any more', async t => {
   assert.deepEqual([plan.state().failure, plan.state().wasFound], ['', true]);
 });
 
+test('another version of a plan that was handed over is a second activity, and needs a yes', async t => {
+  const { invoke, plan } = await openProgram(t);
+  const items = await products(invoke, 5);
+  await plan.open();
+  plan.patch({ kind: 'promotion', name: '元旦', times: ['2027-02-01 08:00', '2027-02-04 23:59'], items });
+  assert.ok(await plan.handOver());
+  plan.patch({ name: '元旦限时' });
+  assert.equal(await plan.handOver(), undefined);
+  assert.equal((await plan.readTasks()).length, 1);
+  agrees = true;
+  assert.ok(await plan.handOver());
+  assert.equal(questions.length, 2);
+});
+
 test('a plan is handed over once, also when its answer is lost', async t => {
   const { invoke, plan } = await openProgram(t);
   const items = await products(invoke, 5);

@@ -1,12 +1,13 @@
-import type {
-  Discount,
-  ListedMarketingPlan,
-  MarketingCapabilities,
-  MarketingCheck,
-  MarketingForm,
-  MarketingPlan,
-  MarketingTask,
-  MarketingTemplate,
+import {
+  type Discount,
+  type ListedMarketingPlan,
+  type MarketingCapabilities,
+  type MarketingCheck,
+  type MarketingForm,
+  type MarketingPlan,
+  type MarketingTask,
+  type MarketingTemplate,
+  mayStartAgain,
 } from '../../contract/marketing.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../contract/phrases.ts';
 import type { Ask } from '../kit/actions/index.ts';
@@ -223,7 +224,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     const plan = await savedPlan();
     const { id, revision } = plan;
     const check = await invokeInBackground('marketing.check', { id }, READ_LIMIT);
-    const isAgreed = check.valid && (await agreesTo(check.warnings));
+    const isAgreed = check.valid && (await agreesTo(check.warnings)) && (await agreesToAnother(plan));
     change({ check: isAgreed ? null : check, wasFound: false });
     if (!isAgreed) return undefined;
     try {
@@ -249,6 +250,22 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       content: warnings.join('\n'),
       okText: '价格无误，交给助手',
       cancelText: '返回修改',
+    });
+  }
+
+  /** Another version doesn't change the activity of the last one. It is registered beside it. */
+  async function agreesToAnother({ id, revision }: MarketingPlan): Promise<boolean> {
+    // The answer to the last hand-over may have been lost.
+    await readTasks().catch(() => {});
+    const isAnother = tasks.some(
+      task => task.plan_id === id && task.revision !== revision && !mayStartAgain(task),
+    );
+    if (!isAnother) return true;
+    return ask({
+      title: '再报名一个活动',
+      content: '这个方案修改前已经交给助手，之前的活动不会改动。这次会另外报名一个，两个优惠可能同时有效。',
+      okText: '再报名一个',
+      cancelText: '返回',
     });
   }
 

@@ -46,7 +46,9 @@ export function PlanBar() {
               uiRole="primary"
               icon={<RobotOutlined />}
               disabled={isBusy || isHandedOver}
-              disabledReason={isHandedOver ? '这个方案已经交给助手，不会重复提交' : undefined}
+              disabledReason={
+                isHandedOver ? '这个方案已经交给助手，不会重复提交。修改后可以另外报名一个活动' : undefined
+              }
               run={handOver}
             >
               交给AI智能助手
