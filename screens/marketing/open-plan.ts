@@ -140,22 +140,26 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   async function readPlans(): Promise<void> {
     const plans = await invokeInBackground('marketing.list', {}, READ_LIMIT);
     const last = plans.find(({ id }) => id === readStored(LAST_PLAN));
-    const plan = last && !state().plan && (await invokeInBackground('marketing.get', last, READ_LIMIT));
-    change({ plans: withPlan(plans, state().plan) });
-    // The seller may have opened another one meanwhile.
-    if (plan && !state().plan && !state().work) show(plan);
+    try {
+      const plan = last && !state().plan && (await readPlan(last.id));
+      // The seller may have opened another one meanwhile.
+      if (plan && !state().plan && !state().work) show(plan);
+    } finally {
+      // One plan that can't be read doesn't keep the seller from the others.
+      change({ plans: withPlan(plans, state().plan) });
+    }
   }
 
   async function readTemplates(): Promise<void> {
-    change({ templates: await manage({ action: 'template_list' }, READ_LIMIT) });
+    change({ templates: await manage({ action: 'template_list' }) });
   }
 
   async function readCapabilities(): Promise<void> {
-    change({ capabilities: await manage({ action: 'capabilities' }, READ_LIMIT) });
+    change({ capabilities: await manage({ action: 'capabilities' }) });
   }
 
   async function readTasks(): Promise<readonly MarketingTask[]> {
-    tasks = await manage({ action: 'task_list' }, READ_LIMIT);
+    tasks = await manage({ action: 'task_list' });
     const { plan, work, task, failure } = state();
     if (work || isEdited()) return tasks;
     const newest = keepEqual(task, taskOf(plan) ?? task);
@@ -212,7 +216,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       const reason = failureText(failure);
       if (!leavesDoubt(reason)) change({ sent });
       if (!reason.includes(REVISION_CONFLICT)) throw failure;
-      const stored = await invokeInBackground('marketing.get', { id }, READ_LIMIT);
+      const stored = await readPlan(id);
       if (isSame(stored.form, form)) return stored;
       // An earlier save has arrived, and only its answer was lost.
       if (sent.some(earlier => isSame(stored.form, earlier))) return store(stored, form);
@@ -223,7 +227,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   async function handOver(): Promise<MarketingTask | undefined> {
     const plan = await savedPlan();
     const { id, revision } = plan;
-    const check = await invokeInBackground('marketing.check', { id }, READ_LIMIT);
+    const check = await readCheck(id);
     const isAgreed = check.valid && (await agreesTo(check.warnings)) && (await agreesToAnother(plan));
     change({ check: isAgreed ? null : check, wasFound: false });
     if (!isAgreed) return undefined;
@@ -304,9 +308,8 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     async open(id) {
       await run(OPENING, async () => {
         if (isEdited()) await savedPlan();
-        show(
-          await (id ? invokeInBackground('marketing.get', { id }) : invokeInBackground('marketing.create')),
-        );
+        // Without an answer, a second try answers the same new plan.
+        show(await (id ? readPlan(id) : invokeInBackground('marketing.create', {}, READ_LIMIT)));
       });
     },
     async openTemplate(id) {
@@ -332,7 +335,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     async check() {
       await run('正在检查方案', async () => {
         const { id } = await savedPlan();
-        change({ check: await invokeInBackground('marketing.check', { id }) });
+        change({ check: await readCheck(id) });
       });
     },
     handOver: () => run('正在交给助手', handOver),
@@ -340,7 +343,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     async reload() {
       await run(OPENING, async () => {
         const { plan } = state();
-        if (plan) show(await invokeInBackground('marketing.get', { id: plan.id }));
+        if (plan) show(await readPlan(plan.id));
       });
     },
     clearFailure: () => change({ failure: '' }),
@@ -354,6 +357,17 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       if (isEdited()) savedPlan().catch(() => {});
     },
   };
+}
+
+function readPlan(id: string): Promise<MarketingPlan> {
+  return invokeInBackground('marketing.get', { id }, READ_LIMIT);
+}
+
+/** The seller's own program may not tell all of it. */
+async function readCheck(id: string): Promise<MarketingCheck> {
+  const check: Partial<MarketingCheck> = await invokeInBackground('marketing.check', { id }, READ_LIMIT);
+  const { valid = false, complete = valid, errors = [], warnings = [], message = '', reason = '' } = check;
+  return { valid, complete, errors, warnings, message, reason };
 }
 
 export function hasEdits({ plan, form, sent }: MarketingState): boolean {

@@ -23,6 +23,7 @@ export function PlanNotice() {
         type="warning"
         showIcon
         title="方案已在别处修改。重新读取会放弃你的修改。"
+        description={failure}
         action={
           <RunButton size="small" disabled={isBusy} run={plan.reload}>
             重新读取
@@ -70,12 +71,13 @@ function CheckNotice({ check }: { check: MarketingCheck }) {
   );
 }
 
-/** What comes next, unless this version was handed over already. */
+/** What comes next, or what has become of this version when it was handed over already. */
 function useCheckLine({ valid, message, reason }: MarketingCheck): string {
   const kind = useOpenPlanPart(state => state.form?.kind);
   const canExecute = useOpenPlanPart(state => state.capabilities?.browser_execution);
-  const isHandedOver = useOpenPlanPart(state => state.task !== null);
-  if (!canExecute || !valid || isHandedOver || !message.includes(LOCAL_CHECK)) return reason;
+  const task = useOpenPlanPart(state => state.task);
+  if (task) return taskNews(task).reason;
+  if (!canExecute || !valid || !message.includes(LOCAL_CHECK)) return reason;
   const next = kind === 'full' ? '，点击交给AI智能助手开始执行。' : '。交给AI智能助手后，会到店铺后台报名。';
   return `浏览器执行器已启用；此处${LOCAL_CHECK}${next}`;
 }
