@@ -1,7 +1,7 @@
 import type { MarketingTask } from '../../contract/marketing.ts';
 import { userErrorText } from '../kit/error-text.ts';
 
-export interface TaskNews {
+interface TaskNews {
   type: 'info' | 'success' | 'warning' | 'error';
   title: string;
   reason: string;
