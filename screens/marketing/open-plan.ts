@@ -18,10 +18,10 @@ import { keepEqual } from '../kit/keep-equal.ts';
 import type { Guarded } from '../kit/keep-window-open.ts';
 import { oneAtATime } from '../kit/one-at-a-time.ts';
 import { readStored, writeStored } from '../kit/storage.ts';
-import { READ_LIMIT, SAVE_LIMIT, type TimeLimit, withTimeLimit } from '../kit/time-limit.ts';
+import { READ_LIMIT, type TimeLimit, withTimeLimit } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { isTypingTaken, mayLeaveTyping, settleTyping } from '../kit/unsaved-texts.ts';
-import { manage } from './manage.ts';
+import { manage, readCheck, readPlan, storeForm } from './commands.ts';
 
 export interface MarketingState {
   /** Undefined until they were read. */
@@ -191,10 +191,14 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
 
   /** The stored plan with all edits. Throws when it can't be saved. */
   async function savedPlan(): Promise<MarketingPlan> {
-    const { plan, form } = state();
+    const { plan, form, sent } = state();
     if (!plan || !form) throw new Error('请先新建或选择一个方案');
     if (!isEdited()) return plan;
-    const answer = await store(plan, form);
+    change({ sent: [...sent, form] });
+    const answer = await storeForm(plan, form, sent).catch(failure => {
+      if (!leavesDoubt(failureText(failure))) change({ sent });
+      throw failure;
+    });
     const saved = { ...answer, form: keepEqual(form, answer.form) };
     change({
       plan: saved,
@@ -205,23 +209,6 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       isOutdated: false,
     });
     return saved;
-  }
-
-  async function store({ id, revision }: MarketingPlan, form: MarketingForm): Promise<MarketingPlan> {
-    const { sent } = state();
-    change({ sent: [...sent, form] });
-    try {
-      return await invokeInBackground('marketing.save', { id, revision, form }, SAVE_LIMIT);
-    } catch (failure) {
-      const reason = failureText(failure);
-      if (!leavesDoubt(reason)) change({ sent });
-      if (!reason.includes(REVISION_CONFLICT)) throw failure;
-      const stored = await readPlan(id);
-      if (isSame(stored.form, form)) return stored;
-      // An earlier save has arrived, and only its answer was lost.
-      if (sent.some(earlier => isSame(stored.form, earlier))) return store(stored, form);
-      throw failure;
-    }
   }
 
   async function handOver(): Promise<MarketingTask | undefined> {
@@ -359,23 +346,8 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   };
 }
 
-function readPlan(id: string): Promise<MarketingPlan> {
-  return invokeInBackground('marketing.get', { id }, READ_LIMIT);
-}
-
-/** The seller's own program may not tell all of it. */
-async function readCheck(id: string): Promise<MarketingCheck> {
-  const check: Partial<MarketingCheck> = await invokeInBackground('marketing.check', { id }, READ_LIMIT);
-  const { valid = false, complete = valid, errors = [], warnings = [], message = '', reason = '' } = check;
-  return { valid, complete, errors, warnings, message, reason };
-}
-
 export function hasEdits({ plan, form, sent }: MarketingState): boolean {
   return plan !== null && (form !== plan.form || sent.length > 0);
-}
-
-function isSame(one: MarketingForm, other: MarketingForm): boolean {
-  return keepEqual(one, other) === one;
 }
 
 /** The newest plan comes first. */

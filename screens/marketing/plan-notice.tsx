@@ -3,6 +3,7 @@ import { LOCAL_CHECK, type MarketingCheck } from '../../contract/marketing.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
+import { hasEdits } from './open-plan.ts';
 import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
 import { taskNews } from './task-news.ts';
 
@@ -10,6 +11,7 @@ import { taskNews } from './task-news.ts';
 export function PlanNotice() {
   const plan = useOpenPlan();
   const isOutdated = useOpenPlanPart(state => state.isOutdated);
+  const isEdited = useOpenPlanPart(hasEdits);
   const isBusy = useOpenPlanPart(state => state.work !== '');
   const failure = useOpenPlanPart(state => state.failure);
   const check = useOpenPlanPart(state => state.check);
@@ -22,7 +24,7 @@ export function PlanNotice() {
         className="marketing-notice"
         type="warning"
         showIcon
-        title="方案已在别处修改。重新读取会放弃你的修改。"
+        title={isEdited ? '方案已在别处修改。重新读取会放弃你的修改。' : '方案已在别处修改，请重新读取。'}
         description={failure}
         action={
           <RunButton size="small" disabled={isBusy} run={plan.reload}>
