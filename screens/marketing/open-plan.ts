@@ -159,7 +159,8 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   }
 
   async function readTasks(): Promise<readonly MarketingTask[]> {
-    tasks = await manage({ action: 'task_list' });
+    // The seller's own program may answer nothing when there is none.
+    tasks = (await manage({ action: 'task_list' })) ?? [];
     const { plan, work, task, failure } = state();
     if (work || isEdited()) return tasks;
     const newest = keepEqual(task, taskOf(plan) ?? task);
@@ -170,7 +171,8 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   }
 
   function taskOf(plan: MarketingPlan | null): MarketingTask | null {
-    return tasks.find(({ plan_id, revision }) => plan_id === plan?.id && revision === plan.revision) ?? null;
+    if (!plan) return null;
+    return tasks.find(({ plan_id, revision }) => plan_id === plan.id && revision === plan.revision) ?? null;
   }
 
   function show(plan: MarketingPlan): void {
