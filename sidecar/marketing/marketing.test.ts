@@ -148,8 +148,9 @@ test('a template keeps what holds for other products, too', async t => {
   const sidecar = startSidecar(t, root);
   const plan = await discount(sidecar);
   // Whoever got no answer sends each step again.
-  for (const action of ['template_save', 'template_save'] as const)
-    await sidecar.invoke('marketing.manage', { action, id: plan.id });
+  const save = () => sidecar.invoke('marketing.manage', { action: 'template_save', id: plan.id });
+  await save();
+  await save();
   const [template, ...others] = (await sidecar.invoke('marketing.manage', {
     action: 'template_list',
   })) as MarketingTemplate[];

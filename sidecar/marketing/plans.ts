@@ -116,11 +116,9 @@ export function saveTemplate(planId: string, records: Records): null {
   const name = form.name || '未命名模板';
   const template_discount = form.items.length > 0 ? sharedDiscount(form) : form.template_discount;
   const kept = { ...form, template_discount, times: emptyTimes(form), items: [] };
-  const isKnown = records
-    .readAll(TEMPLATES)
+  const isKnown = readTemplates(records)
     .filter(template => template.name === name)
-    .map(({ id }) => [id, records.read(TEMPLATES, id)?.form] as const)
-    .some(([template_id, known]) => isDeepStrictEqual(known, { ...kept, template_id }));
+    .some(({ id }) => isDeepStrictEqual(records.read(TEMPLATES, id)?.form, { ...kept, template_id: id }));
   if (isKnown) return null;
   const id = records.nextId('mt');
   records.write(TEMPLATES, id, { id, name, form: { ...kept, template_id: id } });
