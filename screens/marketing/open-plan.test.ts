@@ -160,7 +160,7 @@ test('a plan is handed over once, also when its answer is lost', async t => {
   assert.deepEqual([reopened.state().task?.submitted, reopened.hasUnsavedEdits()], [true, false]);
 });
 
-test('a price that may be a typing error is handed over only with a yes', async t => {
+test('a price that may be a typing error, or was not applied, is held back', async t => {
   const { invoke, plan } = await openProgram(t);
   const items = await products(invoke, 29);
   await plan.open();
@@ -168,6 +168,10 @@ test('a price that may be a typing error is handed over only with a yes', async 
   assert.equal(await plan.handOver(), undefined);
   assert.equal((await plan.readTasks()).length, 0);
   agrees = true;
+  plan.changeBulk({ mode: 'reduction', values: [8] });
+  assert.equal(await plan.handOver(), undefined);
+  assert.match(plan.state().failure, /还没有应用/);
+  plan.changeBulk({ mode: 'reduction', values: [null] });
   assert.ok(await plan.handOver());
 });
 

@@ -46,7 +46,7 @@ export interface MarketingState {
   failure: string;
   /** Somebody else has changed the plan since it was opened, so it can't be saved. */
   isOutdated: boolean;
-  /** What the seller wants to apply to all products. */
+  /** What the seller wants to apply to all products. Without values when that is done. */
   bulk: Discount;
 }
 
@@ -214,6 +214,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   }
 
   async function handOver(): Promise<MarketingTask | undefined> {
+    requireAppliedBulk(state());
     const plan = await savedPlan();
     const { id, revision } = plan;
     const check = await readCheck(id);
@@ -350,6 +351,12 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
 
 export function hasEdits({ plan, form, sent }: MarketingState): boolean {
   return plan !== null && (form !== plan.form || sent.length > 0);
+}
+
+/** Who has typed a discount for all products and not applied it would hand over the old ones. */
+function requireAppliedBulk({ form, bulk }: MarketingState): void {
+  if (form?.items.length && bulk.values.some(value => value !== null))
+    throw new Error('全部商品的优惠还没有应用。请点“应用到全部”，或清空这个优惠');
 }
 
 /** The newest plan comes first. */
