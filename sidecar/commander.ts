@@ -52,7 +52,7 @@ const MESSAGES: Readonly<Record<CommanderTaskState, string>> = {
   stopping: '当前这一步结束后停止。再次停止则不再等待。',
   updating: '正在安装更新，软件重新打开后核对结果。',
   completed: '全部步骤已完成。',
-  failed: '有一步没有完成，继续后从这一步重试。',
+  failed: '有一步没有完成。可以从这一步继续，或停止后修改计划。',
   uncertain: '执行曾中断，有一步结果未知。请先核对，再停止并修改计划。',
   missed: '到时间时软件没有运行，请修改执行时间。',
   cancelled: '已取消，修改计划后可以重新执行。',

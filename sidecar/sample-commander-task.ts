@@ -1,6 +1,6 @@
-import { PALETTE_NAMES, type Palette } from '../contract/appearance.ts';
+import type { Palette } from '../contract/appearance.ts';
 import type { CommanderStep } from '../contract/commander.ts';
-import { PAGE_NAMES, type PageKey } from '../contract/pages.ts';
+import type { PageKey } from '../contract/pages.ts';
 import type { TaskProposal } from './commander.ts';
 
 const STEP = { state: 'pending', error: '', message: '', result: null, observed: null };
@@ -13,7 +13,7 @@ function sampleTask(title: string, { theme, page }: { theme: Palette; page: Page
       id: 's1',
       action: 'appearance.set',
       title: '更换界面颜色',
-      purpose: `换成“${PALETTE_NAMES[theme]}”`,
+      purpose: '换一种界面颜色',
       args: { theme },
       explanation: '只改变软件的颜色，随时可以在设置里换回。',
     },
@@ -22,14 +22,15 @@ function sampleTask(title: string, { theme, page }: { theme: Palette; page: Page
       id: 's2',
       action: 'page.open',
       title: '打开页面',
-      purpose: `查看“${PAGE_NAMES[page]}”`,
+      purpose: '查看一个页面',
       args: { page },
       explanation: '只打开页面，不会发布商品。',
     },
   ];
   return {
     title,
-    summary: `先更换界面颜色，再打开“${PAGE_NAMES[page]}”页面。不会修改商品和店铺资料。`,
+    // It must still be true after the seller has changed the steps.
+    summary: '先更换界面颜色，再打开一个页面。不会修改商品和店铺资料。',
     run_at: '',
     context: { groups: {} },
     steps,

@@ -48,6 +48,7 @@ test('the help names a sentence that gives the open product another title', asyn
   await button('使用帮助').click();
   await page.keyboard.press('Enter');
   await says('我只听得懂下面几句话');
+  await typed();
   const help = await page.$eval('.message:last-child', ({ textContent }) => textContent);
   const sentence = /“(.*标题)”/.exec(help)?.[1] ?? '';
   await say(sentence);

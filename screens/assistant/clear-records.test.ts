@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act, createElement } from 'react';
-import type { RecordsReply, RecordsRequest } from '../../contract/assistant.ts';
+import type { RecordDeletion, RecordsReply, RecordsRequest } from '../../contract/assistant.ts';
 import { onWindowEvent, type WindowEvents } from '../kit/window-events.ts';
 import { clearAssistantRecords } from './clear-records.ts';
 
@@ -75,10 +75,10 @@ test('work is stopped for a deletion only after a yes', async () => {
 
 test('a deletion that takes long, is refused or has no answer is never reported as done', async t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  async function ended(reply: typeof answer): Promise<string> {
+  async function ended(reply: typeof answer, request: RecordDeletion = SESSION): Promise<string> {
     [sent, answer] = [[], reply];
     let end: string | undefined;
-    clearAssistantRecords(SESSION).then(
+    clearAssistantRecords(request).then(
       deleted => (end = deleted),
       ({ message }) => (end = message),
     );
@@ -90,7 +90,11 @@ test('a deletion that takes long, is refused or has no answer is never reported 
   assert.equal(await ended(() => ({ pending: true })), 'open');
   assert.equal(sent.length, 361);
   assert.match(await ended(() => ({ not_done: true, message: '正在执行“更新”' })), /现在不能删除/);
-  // It isn't repeated: what has the same place now may be something else.
-  assert.match(await ended(() => new Promise(() => {})), /是否已删除还未知/);
+
+  const lost = new Promise<never>(() => {});
+  assert.equal(await ended(() => (sent.length > 1 ? { done: true } : lost)), 'done');
+  assert.match(await ended(() => lost), /是否已删除还未知/);
+  // Asked again, the next attachment would go as well.
+  assert.match(await ended(() => lost, { ...SESSION, kind: 'attachment', index: 0 }), /是否已删除还未知/);
   assert.equal(sent.length, 1);
 });

@@ -1,6 +1,7 @@
-import type { RecordDeletion, RecordsClearing } from '../../contract/assistant.ts';
+import type { RecordDeletion, RecordsClearing, RecordsReply } from '../../contract/assistant.ts';
 import { ask, type Question } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { failureText } from '../kit/ui-report.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
 
 /** `open`: it is still being deleted, and will be gone later. */
@@ -18,8 +19,7 @@ const CLEAR: Question = {
 };
 const NOT_DONE = '现在不能删除。请等正在进行的任务结束，再试一次。';
 
-/** Asked again, an attachment with the place of the deleted one would go as well. So the seller looks first. */
-const UNANSWERED = { unanswered: '软件没有回应，是否已删除还未知。请先看它是否还在，再决定是否重试。' };
+const IN_DOUBT = '软件没有回应，是否已删除还未知。请先看它是否还在，再决定是否重试。';
 
 /** What to say about records that are still being deleted. */
 export const STILL_DELETING = '还在删除。稍后会从列表中消失。';
@@ -36,9 +36,8 @@ export async function clearAssistantRecords(
 }
 
 async function deleteRecords(request: RecordDeletion | RecordsClearing): Promise<Deleted> {
-  const send = () => invokeInBackground('agent.records', request, UNANSWERED);
   fireWindowEvent('assistant-history-changing', { ...request });
-  let reply = await send();
+  let reply = await send(request);
   if (reply.running) {
     const mayStop = await ask({
       title: '停止后删除？',
@@ -53,9 +52,20 @@ async function deleteRecords(request: RecordDeletion | RecordsClearing): Promise
   }
   for (let polls = 0; reply.pending && polls < MOST_POLLS; polls += 1) {
     await new Promise(resolve => setTimeout(resolve, POLL_MS));
-    reply = await send();
+    reply = await send(request);
   }
   if (!reply.done && !reply.pending) throw new Error(NOT_DONE);
   fireWindowEvent('plan-list-changed', { ...request });
   return reply.pending ? 'open' : 'done';
+}
+
+/** Asks again when the answer was lost, unless what has come since could be deleted as well. */
+async function send(request: RecordDeletion | RecordsClearing): Promise<RecordsReply> {
+  const invoke = () => invokeInBackground('agent.records', request, { unanswered: IN_DOUBT });
+  // An attachment is named by its place, and another one may have that now.
+  const isNamed = request.action === 'delete' && request.kind !== 'attachment';
+  return invoke().catch(failure => {
+    if (isNamed && failureText(failure) === IN_DOUBT) return invoke();
+    throw failure;
+  });
 }

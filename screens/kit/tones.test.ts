@@ -12,6 +12,7 @@ test('where state words overlap, the graver one decides the colour', () => {
     ['unavailable', 'warning', 'plain'],
     ['空闲', 'neutral', 'ok'],
     ['已取消', 'neutral', 'cancel'],
+    ['已错过', 'error', 'cancel'],
     ['已替代', 'neutral', 'plain'],
     ['草稿', 'info', 'plain'],
   ];

@@ -8,7 +8,7 @@ export type WordTone = 'ok' | 'fail' | 'run' | 'wait' | 'warn' | 'cancel' | 'pla
 
 /** The first match decides. So 未通过 is an error, although it contains 通过. */
 const TONES: readonly [words: RegExp, tone: Tone][] = [
-  [/失败|错误|不通过|未通过|异常|未登录|未报名|过期|拒绝|无效|error|failed|failure|invalid/, 'error'],
+  [/失败|错误|不通过|未通过|异常|未登录|未报名|过期|错过|拒绝|无效|error|failed|failure|invalid/, 'error'],
   [/取消|已替代|已跳过|空闲|未检测|未记录|cancelled|canceled|idle/, 'neutral'],
   [
     /待|需要处理|未完成|未保存|尚未|暂停|已提交|提交中|available|pending|paused|uncertain|unavailable/,

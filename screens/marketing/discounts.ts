@@ -9,8 +9,7 @@ import {
 } from '../../contract/marketing.ts';
 import { amountText, typedAmount, typedNumber, yuan } from '../../contract/money.ts';
 
-/** Less than a tenth of the price is no discount. Who types 0.85 means 8.5. */
-const TENTHS = /^[1-9](?:\.\d{1,2})?$/;
+const TENTHS = /^\d(?:\.\d{1,2})?$/;
 
 /** An amount that is taken off, in yuan. Null when the seller has emptied the field. */
 export function typedReduction(text: string): number | null {
@@ -25,7 +24,8 @@ export function typedDiscount(text: string, mode: DiscountMode): number | null {
   const typed = text.trim();
   if (mode === 'reduction' || typed === '') return typedReduction(typed);
   const tenths = typedNumber(typed.replace(/折$/, '')) ?? '';
-  if (!TENTHS.test(tenths)) throw new Error(`折扣“${typed}”有误，打八五折请填 8.5`);
+  // Who types 0.85 means 85 % of the price, not 8.5 %.
+  if (!TENTHS.test(tenths) || Number(tenths) < 1) throw new Error(`折扣“${typed}”有误，打八五折请填 8.5`);
   return Number(tenths);
 }
 

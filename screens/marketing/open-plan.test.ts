@@ -119,20 +119,6 @@ test('a hand-over that arrives late is no failure any more', async t => {
   assert.deepEqual([plan.state().failure, plan.state().wasFound], ['', true]);
 });
 
-test('another version of a plan that was handed over is a second activity, and needs a yes', async t => {
-  const { invoke, plan } = await openProgram(t);
-  const items = await products(invoke, 5);
-  await plan.open();
-  plan.patch({ kind: 'promotion', name: '元旦', times: ['2027-02-01 08:00', '2027-02-04 23:59'], items });
-  assert.ok(await plan.handOver());
-  plan.patch({ name: '元旦限时' });
-  assert.equal(await plan.handOver(), undefined);
-  assert.equal((await plan.readTasks()).length, 1);
-  agrees = true;
-  assert.ok(await plan.handOver());
-  assert.equal(questions.length, 2);
-});
-
 test('a plan is handed over once, also when its answer is lost', async t => {
   const { invoke, plan } = await openProgram(t);
   const items = await products(invoke, 5);
@@ -158,6 +144,14 @@ test('a plan is handed over once, also when its answer is lost', async t => {
   assert.equal(reopened.state().task, null);
   reopened.patch({ name: '元旦' });
   assert.deepEqual([reopened.state().task?.submitted, reopened.hasUnsavedEdits()], [true, false]);
+
+  // With a change, the stores would get a second activity.
+  reopened.patch({ name: '第二版' });
+  assert.equal(await reopened.handOver(), undefined);
+  assert.equal((await reopened.readTasks()).length, 1);
+  agrees = true;
+  assert.notEqual((await reopened.handOver())?.id, task?.id);
+  assert.deepEqual(questions, ['会再报名一个活动', '会再报名一个活动']);
 });
 
 test('a price that may be a typing error, or was not applied, is held back', async t => {

@@ -218,7 +218,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     const plan = await savedPlan();
     const { id, revision } = plan;
     const check = await readCheck(id);
-    const isAgreed = check.valid && (await agreesTo(check.warnings)) && (await agreesToAnother(plan));
+    const isAgreed = check.valid && (await agreesToAnother(plan)) && (await agreesTo(check.warnings));
     change({ check: isAgreed ? null : check, wasFound: false });
     if (!isAgreed) return undefined;
     try {
@@ -236,6 +236,20 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     }
   }
 
+  /** An edited plan doesn't change the activity that its last version has become: the stores get a second one. */
+  async function agreesToAnother(plan: MarketingPlan): Promise<boolean> {
+    const earlier = (await readTasks()).find(task => task.plan_id === plan.id && !mayStartAgain(task));
+    if (!earlier || taskOf(plan)) return true;
+    return ask({
+      title: '会再报名一个活动',
+      content: earlier.submitted
+        ? '这个方案修改前已经报名。原来的活动不会改变，也不会取消。'
+        : '这个方案修改前可能已经报名。请先到店铺后台核对活动。',
+      okText: '再报名一个',
+      cancelText: '返回',
+    });
+  }
+
   /** A very low price may be a typing error, and buyers would get it. */
   async function agreesTo(warnings: string[]): Promise<boolean> {
     if (warnings.length === 0) return true;
@@ -244,22 +258,6 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       content: warnings.join('\n'),
       okText: '价格无误，交给助手',
       cancelText: '返回修改',
-    });
-  }
-
-  /** Another version doesn't change the activity of the last one. It is registered beside it. */
-  async function agreesToAnother({ id, revision }: MarketingPlan): Promise<boolean> {
-    // The answer to the last hand-over may have been lost.
-    await readTasks().catch(() => {});
-    const isAnother = tasks.some(
-      task => task.plan_id === id && task.revision !== revision && !mayStartAgain(task),
-    );
-    if (!isAnother) return true;
-    return ask({
-      title: '再报名一个活动',
-      content: '这个方案修改前已经交给助手，之前的活动不会改动。这次会另外报名一个，两个优惠可能同时有效。',
-      okText: '再报名一个',
-      cancelText: '返回',
     });
   }
 

@@ -1,5 +1,5 @@
 import { Drawer, Tabs } from 'antd';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AssistantSession } from '../../../contract/assistant.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { useLastOpened } from '../../kit/last-opened.ts';
@@ -95,16 +95,9 @@ function TasksTab({ records, deletion: { busy, remove } }: TabProps) {
               ))}
             </RecordList>
             {open && (
-              <Card
-                title="任务内容"
-                actions={
-                  <ActionButton size="small" onClick={() => choose('')}>
-                    收起
-                  </ActionButton>
-                }
-              >
-                <AgentPlanCard key={open.id} plan={open} onRefresh={records.read} busy={busy} />
-              </Card>
+              <ChosenTask key={open.id} close={() => choose('')}>
+                <AgentPlanCard plan={open} onRefresh={records.read} busy={busy} />
+              </ChosenTask>
             )}
           </>
         );
@@ -113,12 +106,40 @@ function TasksTab({ records, deletion: { busy, remove } }: TabProps) {
   );
 }
 
+/** Below a long list, the seller would not see what they have chosen. */
+function ChosenTask({ close, children }: { close(): void; children: ReactNode }) {
+  const card = useRef<HTMLElement>(null);
+  useEffect(() => {
+    card.current?.scrollIntoView({ block: 'nearest' });
+  }, []);
+  return (
+    <Card
+      ref={card}
+      title="任务内容"
+      actions={
+        <ActionButton
+          size="small"
+          onClick={() => {
+            const row = card.current?.parentElement?.querySelector<HTMLElement>('[aria-current]');
+            row?.focus();
+            close();
+          }}
+        >
+          收起
+        </ActionButton>
+      }
+    >
+      {children}
+    </Card>
+  );
+}
+
 function ProductsTab({ records, deletion: { busy, remove }, current, showProduct }: TabProps) {
   return (
     <ReadContent name="商品" {...records}>
       {({ products }) => (
         <>
-          <p className="hint">删除后助手不再记得它，商品和方案仍会保留。</p>
+          {products.length > 0 && <p className="hint">删除后助手不再记得它，商品和方案仍会保留。</p>}
           <RecordList empty={{ title: '还没有商品', text: '助手处理过的商品会显示在这里。' }}>
             {products.map(({ id, name }) => (
               <RecordRow

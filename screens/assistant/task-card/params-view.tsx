@@ -70,6 +70,7 @@ function ParamList({ value, onChange, ...view }: Props & { value: unknown[] }) {
 }
 
 function ParamTable({ value, onChange, ...view }: Props & { value: Record<string, unknown> }) {
+  if (Object.keys(value).length === 0 && view.field) return <span>—</span>;
   const masked = maskPayload(value) as typeof value;
   return (
     <dl className="param-table">

@@ -17,13 +17,16 @@ let post: (event: SidecarEvent) => void;
 let answers: object[];
 let checks: PromiseWithResolvers<unknown>[];
 let opened: Destination[];
+let tasks: { id: string; state: string }[] | undefined;
 
 beforeEach(async () => {
   answers = [];
   checks = [];
   opened = [];
+  tasks = undefined;
   const invoke = async (type: string, payload: object) => {
     if (type === 'commander.ui_result') answers.push(payload);
+    if (type === 'commander.list') return tasks;
     if (type !== 'template.check') return;
     const check = Promise.withResolvers<unknown>();
     checks.push(check);
@@ -50,8 +53,8 @@ beforeEach(async () => {
 });
 afterEach(() => act(async () => root.unmount()));
 
-const request = (token: string, action: string, args = {}) =>
-  act(async () => post({ type: 'commander.ui_request', token, action, args }));
+const request = (token: string, action: string, args = {}, task_id?: string) =>
+  act(async () => post({ type: 'commander.ui_request', token, action, args, task_id }));
 const click = (label: string) =>
   act(async () => document.querySelector<HTMLElement>(`[data-action-label="${label}"]`)?.click());
 const notice = () => document.querySelector('.commander-notice');
@@ -66,6 +69,11 @@ test('colours and pages change at once, each request is answered once, and what 
   await request('d', 'page.open', { page: 'plan-basic' });
   // The page has unsaved changes, and stays open.
   await request('e', 'page.open', { page: 'marketing' });
+  // What the seller enters in a dialog would be lost.
+  const dialog = document.body.appendChild(document.createElement('div'));
+  dialog.className = 'ant-modal-wrap';
+  await request('f', 'page.open', { page: 'runs' });
+  dialog.remove();
   assert.deepEqual(opened, ['runs', 'marketing']);
   assert.deepEqual(answers, [
     { token: 'a', result: { theme: 'teal', applied: true } },
@@ -73,7 +81,26 @@ test('colours and pages change at once, each request is answered once, and what 
     { token: 'c', result: { page: 'runs', opened: true } },
     { token: 'd', error: '不能打开这个页面' },
     { token: 'e', error: '当前页面还不能离开，没有打开所需的页面' },
+    { token: 'f', error: '当前页面还不能离开，没有打开所需的页面' },
   ]);
+});
+
+test('nobody is asked for input any more once its task was stopped', async t => {
+  let watched = true;
+  t.mock.method(document, 'hasFocus', () => watched);
+  const look = (looks: boolean) =>
+    act(async () => {
+      watched = looks;
+      window.dispatchEvent(new Event(looks ? 'focus' : 'blur'));
+    });
+  tasks = [{ id: 'p1', state: 'running' }];
+  await request('a', 'settings.credentials', {}, 'p1');
+  while (!notice()) await act(async () => new Promise(resolve => setTimeout(resolve, 5)));
+  tasks = [{ id: 'p1', state: 'cancelled' }];
+  await look(false);
+  await look(true);
+  assert.equal(notice(), null);
+  assert.deepEqual(answers, [{ token: 'a', error: '任务已经停止，不再等待安全输入' }]);
 });
 
 test('a secure input waits until the connection works, and ends for whoever it was replaced or cancelled', async () => {

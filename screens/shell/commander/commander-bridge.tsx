@@ -1,5 +1,6 @@
 import { Suspense, useEffect, useRef, useState } from 'react';
 import { type CommanderUiRequest, STEP_PAGES, STEP_PALETTES } from '../../../contract/commander.ts';
+import type { PageKey } from '../../../contract/pages.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { connectionForm } from '../../kit/connection-form.ts';
 import type { Navigate } from '../../kit/navigate.ts';
@@ -10,6 +11,9 @@ import { type Appearance, useAppearance } from '../appearance/theme-provider.tsx
 import { onDemand } from '../on-demand.ts';
 
 const CommanderNotice = onDemand(async () => (await import('./commander-notice.tsx')).CommanderNotice);
+
+/** A question, or a form that the seller fills in. It would be lost with its page. */
+const OPEN_DIALOG = '.ant-modal-wrap:not([style*="display: none"])';
 
 type Arguments = CommanderUiRequest['args'];
 
@@ -32,9 +36,11 @@ export function CommanderUiBridge({ navigate }: { navigate: Navigate }) {
       {awaited && (
         <Suspense>
           <CommanderNotice
+            taskId={awaited.task_id}
             checking={checking}
             finish={() => void finish(awaited)}
-            cancel={() => cancel(awaited)}
+            cancel={() => cancel(awaited, '用户取消了安全输入')}
+            drop={() => cancel(awaited, '任务已经停止，不再等待安全输入')}
           />
         </Suspense>
       )}
@@ -56,7 +62,7 @@ function useRequests(navigate: Navigate) {
       if (newest.current) refuse(newest.current, '已有新的安全输入请求，这一次不再等待');
       newest.current = request;
       setAwaited(request);
-      void navigate('settings').then(showConnection);
+      void leaveFor('settings', navigate).then(showConnection);
     }
     async function carryOut(request: CommanderUiRequest) {
       const act = ACTIONS[request.action];
@@ -96,8 +102,8 @@ function useRequests(navigate: Navigate) {
     setChecked(current => (current === request ? null : current));
   }
 
-  function cancel(request: CommanderUiRequest) {
-    refuse(request, '用户取消了安全输入');
+  function cancel(request: CommanderUiRequest, reason: string) {
+    refuse(request, reason);
     drop(request);
   }
 
@@ -121,10 +127,14 @@ function changePalette({ theme }: Arguments, { setPalette }: Screens) {
   return { theme: palette, applied: true };
 }
 
+async function leaveFor(page: PageKey, navigate: Navigate): Promise<boolean> {
+  return document.querySelector(OPEN_DIALOG) === null && navigate(page);
+}
+
 async function openPage({ page }: Arguments, { navigate }: Screens) {
   const known = STEP_PAGES.find(key => key === page);
   if (!known) throw new Error('不能打开这个页面');
-  if (!(await navigate(known))) throw new Error('当前页面还不能离开，没有打开所需的页面');
+  if (!(await leaveFor(known, navigate))) throw new Error('当前页面还不能离开，没有打开所需的页面');
   return { page: known, opened: true };
 }
 
