@@ -20,7 +20,7 @@ import { oneAtATime } from '../kit/one-at-a-time.ts';
 import { readStored, writeStored } from '../kit/storage.ts';
 import { READ_LIMIT, type TimeLimit, withTimeLimit } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
-import { isTypingTaken, mayLeaveTyping, settleTyping } from '../kit/unsaved-texts.ts';
+import { forgetTyping, isTypingTaken, mayLeaveTyping, settleTyping } from '../kit/unsaved-texts.ts';
 import { manage, readCheck, readPlan, storeForm } from './commands.ts';
 
 export interface MarketingState {
@@ -329,6 +329,8 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     handOver: () => run('正在交给助手', handOver),
     readTasks,
     async reload() {
+      // A refused text is dropped with the other edits, and doesn't have to be corrected first.
+      forgetTyping(document.body);
       await run(OPENING, async () => {
         const { plan } = state();
         if (plan) show(await readPlan(plan.id));
