@@ -19,9 +19,11 @@ export function readPlan(id: string): Promise<MarketingPlan> {
   return invokeInBackground('marketing.get', { id }, READ_LIMIT);
 }
 
-/** The seller's own program may not tell all of it. */
-export async function readCheck(id: string): Promise<MarketingCheck> {
+/** Fails when the stored plan isn't this version any more: the seller wouldn't see what was checked. */
+export async function readCheck({ id, revision }: MarketingPlan): Promise<MarketingCheck> {
   const check: Partial<MarketingCheck> = await invokeInBackground('marketing.check', { id }, READ_LIMIT);
+  if ((await readPlan(id)).revision !== revision) throw new Error(REVISION_CONFLICT);
+  // The seller's own program may not tell all of it.
   const { valid = false, complete = valid, errors = [], warnings = [], message = '', reason = '' } = check;
   return { valid, complete, errors, warnings, message, reason };
 }

@@ -76,6 +76,8 @@ test('a save without an answer is no conflict, but a change from elsewhere is', 
 
   const latest = await invoke('marketing.get', { id });
   await invoke('marketing.save', { ...latest, form: { ...latest.form, name: '别处' } });
+  await plan.check();
+  assert.deepEqual([plan.state().isOutdated, plan.state().check], [true, null]);
   plan.patch({ note: '我的' });
   assert.equal(await plan.save(), false);
   assert.deepEqual([plan.state().isOutdated, await stored(invoke, id)], [true, '别处']);

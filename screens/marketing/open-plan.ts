@@ -217,7 +217,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     requireAppliedBulk(state());
     const plan = await savedPlan();
     const { id, revision } = plan;
-    const check = await readCheck(id);
+    const check = await readCheck(plan);
     const isAgreed = check.valid && (await agreesToAnother(plan)) && (await agreesTo(check.warnings));
     change({ check: isAgreed ? null : check, wasFound: false });
     if (!isAgreed) return undefined;
@@ -322,8 +322,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       })) === true,
     async check() {
       await run('正在检查方案', async () => {
-        const { id } = await savedPlan();
-        change({ check: await readCheck(id) });
+        change({ check: await readCheck(await savedPlan()) });
       });
     },
     handOver: () => run('正在交给助手', handOver),
