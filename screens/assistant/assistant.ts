@@ -92,6 +92,7 @@ const OPENING: AssistantState = {
   outcome: null,
 };
 
+const NOT_READ = '刚才还没有读到会话，指令没有发送。请再发送一次。';
 const NOT_ARRIVED = '这条指令没有送到助手，请再发送一次。';
 /** An answer writes nothing, so the seller can simply ask again. */
 const CHAT_LIMIT = { ...NO_LIMIT, unanswered: '助手中途停下了，请再发送一次。' };
@@ -165,7 +166,8 @@ export function createAssistant(): Assistant {
   async function send(): Promise<void> {
     const { session, working, text, files } = state();
     const content = text.trim();
-    if (working || own || !session || (!content && files.length === 0)) return;
+    if (working || own || (!content && files.length === 0)) return;
+    if (!session) return change({ outcome: { kind: 'warning', text: NOT_READ } });
     const lost = Promise.withResolvers<void>();
     const request: OwnRequest = { idleReads: -Infinity, giveUp: lost.resolve };
     own = request;
