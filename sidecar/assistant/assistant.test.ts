@@ -95,6 +95,23 @@ test('records under work are deleted only after a yes, and what was cleared does
   assert.deepEqual(await startSidecar(t, root).invoke('commander.list'), []);
 });
 
+test('all work ends before everything is cleared, and then the program starts again', async t => {
+  const root = testRoot();
+  writeScript(root, { step_ms: 20, model_ms: 60_000 });
+  const first = startSidecar(t, root);
+  const [task] = await first.invoke('commander.list');
+  assert.ok(task);
+  await first.invoke('commander.confirm', task);
+  await first.invoke('commander.execute', task);
+  const { id } = await first.invoke('agent.sessions.create');
+  const chat = assert.rejects(say(first, '你好', id), { message: '已停止' });
+  await first.invoke('agent.records', { action: 'clear', confirmed: true, stop: true });
+  await chat;
+  while ((await first.invoke('agent.sessions.list')).length > 0) await pause(10);
+  await first.end();
+  assert.deepEqual(await startSidecar(t, root).invoke('agent.sessions.list'), []);
+});
+
 test('every sentence of the help leads to what it says', async t => {
   const sidecar = startSidecar(t, testRoot());
   const { id } = await sidecar.invoke('agent.sessions.create');

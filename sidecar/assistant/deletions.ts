@@ -47,14 +47,15 @@ export function deleteRecords({ stop, ...request }: Request, sidecar: Sidecar): 
   if (request.action === 'clear' && !request.confirmed) throw refuse('请先确认清空', 'not_confirmed');
   const key = canonicalDigest(request);
   if (pending.has(key)) return { pending: true };
-  const work = workOn(request, sidecar);
-  if (!work) {
+  const works = worksOn(request, sidecar);
+  if (works.length === 0) {
     remove(request, sidecar);
     return { done: true };
   }
-  if (!work.stop) return { not_done: true, message: work.message };
-  if (!stop) return { running: true, message: work.message };
-  work.stop();
+  const message = works.map(work => work.message).join('，');
+  if (works.some(work => !work.stop)) return { not_done: true, message };
+  if (!stop) return { running: true, message };
+  for (const work of works) work.stop?.();
   pending.add(key);
   setTimeout(() => {
     pending.delete(key);
@@ -68,20 +69,24 @@ export function deleteRecords({ stop, ...request }: Request, sidecar: Sidecar): 
   return { pending: true };
 }
 
-function workOn(request: Request, sidecar: Sidecar): Work | undefined {
+function worksOn(request: Request, sidecar: Sidecar): Work[] {
   const { records } = sidecar;
-  const isMeant = (kind: RecordDeletion['kind'], id: string) =>
+  const isMeant = (kind: RecordKind, id: string) =>
     request.action === 'clear' || (request.kind === kind && request.id === id);
-  const task = readTasks(records).find(task => isTaskRunning(task) && isMeant('plan', task.id));
-  const updates = task?.state === 'updating';
-  if (task) return { message: `正在执行“${task.title}”`, ...(!updates && { stop() {} }) };
+  const works = readTasks(records)
+    .filter(task => isTaskRunning(task) && isMeant('plan', task.id))
+    .map(
+      ({ title, state }): Work => ({
+        message: `正在执行“${title}”`,
+        ...(state !== 'updating' && { stop() {} }),
+      }),
+    );
   const job = writingJob(records);
   if (job && (isMeant('job', job.id) || isMeant('run', runId(job)) || isMeant('session', job.session_id)))
-    return { message: `正在${job.label}`, stop: () => stopWriting(job, sidecar) };
+    works.push({ message: `正在${job.label}`, stop: () => stopWriting(job, sidecar) });
   const session = answeringSession();
-  return session && isMeant('session', session)
-    ? { message: '正在回答你的指令', stop: stopAnswer }
-    : undefined;
+  if (session && isMeant('session', session)) works.push({ message: '正在回答你的指令', stop: stopAnswer });
+  return works;
 }
 
 function remove(request: Request, sidecar: Sidecar): void {

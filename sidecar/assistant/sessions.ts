@@ -20,6 +20,8 @@ export interface StoredMessage extends AssistantMessage {
 const SESSIONS: Kind<AssistantSession> = { name: 'assistant_sessions' };
 const MESSAGES: Kind<StoredMessage> = { name: 'assistant_messages' };
 const CURRENT: Kind<string> = { name: 'assistant_current' };
+/** The sessions with an instruction that has no answer yet, by their ids. */
+export const UNANSWERED: Kind<string> = { name: 'assistant_unanswered' };
 
 /** Below this folder, each message has one with its attachments. */
 const ATTACHMENTS = 'runtime/assistant';
@@ -61,6 +63,7 @@ export function addMessage(records: Records, message: StoredMessage): void {
 
 export function removeSession(records: Records, id: string): void {
   records.remove(SESSIONS, id);
+  records.remove(UNANSWERED, id);
   if (currentSession(records) === id) records.remove(CURRENT, 'session');
 }
 
