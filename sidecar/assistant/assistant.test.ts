@@ -80,6 +80,7 @@ test('records under work are deleted only after a yes, and what was cleared does
   const session = { action: 'delete', kind: 'session', id } as const;
   const refused = await sidecar.invoke('agent.records', session);
   assert.deepEqual(refused, { running: true, message: '正在回答你的指令' });
+  await sidecar.invoke('agent.records', { action: 'delete', kind: 'message', id: '..' });
 
   const clear = { action: 'clear', confirmed: true, stop: true } as const;
   const replies = [];
@@ -90,6 +91,7 @@ test('records under work are deleted only after a yes, and what was cleared does
   assert.deepEqual(await sidecar.invoke('agent.sessions.list'), []);
   assert.deepEqual(await sidecar.invoke('commander.list'), []);
   assert.deepEqual(readdirSync(join(root, 'runtime/assistant')), []);
+  assert.ok(existsSync(join(root, 'runtime/app.db')), 'The id of a message leads nowhere else on the disk.');
   await sidecar.end();
   // The example of a task was deleted as well.
   assert.deepEqual(await startSidecar(t, root).invoke('commander.list'), []);

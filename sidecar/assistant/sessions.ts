@@ -69,6 +69,8 @@ export function removeSession(records: Records, id: string): void {
 
 /** The files of its attachments go with it. */
 export function removeMessage(id: string, { records, root }: Sidecar): void {
+  // Any other id may lead to somewhere else on the disk.
+  if (!records.read(MESSAGES, id)) return;
   records.remove(MESSAGES, id);
   void rm(attachmentFolder(root, id), { recursive: true, force: true }).catch(() => {});
 }
