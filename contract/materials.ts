@@ -16,7 +16,7 @@ export interface MaterialsList {
 }
 
 export interface MaterialOptions {
-  /** In pixels. Photos fit into this size, and are never enlarged. */
+  /** In pixels. Photos fit into this size, detail images only into its width. None is enlarged. */
   width: number;
   height: number;
   /** Of the JPEGs, in percent. */

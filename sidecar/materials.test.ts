@@ -49,7 +49,7 @@ test('the photos of each product come out in the wanted size, and a broken one s
     '资质/1.png': await photo(600, 600),
   });
   await enter(sidecar, root, '玻璃保鲜盒', { '主图/1.png': await photo(400, 400) });
-  const [, broken = ''] = await enter(sidecar, root, '', {
+  const broken = await enter(sidecar, root, '', {
     '详情图/1.png': await photo(400, 400, '#123456'),
     '详情图/2.png': await photo(400, 400),
   });
@@ -70,12 +70,12 @@ test('the photos of each product come out in the wanted size, and a broken one s
   assert.deepEqual(await sidecar.invoke('materials.import', first), { count: 3, refused: [] });
 
   writeFileSync(join(finished('SP-0002'), '我改过的.jpg'), await photo(10, 10));
-  writeFileSync(broken, (await photo(400, 400)).subarray(0, 100));
+  for (const path of broken) writeFileSync(path, (await photo(400, 400)).subarray(0, 100));
   // A second start of the same while the first one still runs does no harm.
   const again = { ...STORE, product_codes, options: OPTIONS };
   const answers = [sidecar.invoke('materials.import', again), sidecar.invoke('materials.import', again)];
   for (const answer of await Promise.all(answers)) {
-    const reason = '第 2 张详情图打不开。请到“商品填写”更换，再处理这个商品。';
+    const reason = '第 1 张详情图、第 2 张详情图打不开。请到“商品填写”更换，再处理这个商品。';
     assert.deepEqual(answer, { count: 2, refused: [{ product_code: 'SP-0004', reason }] });
   }
   assert.deepEqual(await photosIn(finished('SP-0002')), {
@@ -83,7 +83,7 @@ test('the photos of each product come out in the wanted size, and a broken one s
     '主图-01.jpg': 'jpeg 300x200',
     '主图-02.jpg': 'jpeg 200x100',
     '我改过的.jpg': 'png 10x10',
-    '详情图-01.jpg': 'jpeg 75x300',
+    '详情图-01.jpg': 'jpeg 300x1200',
     '资质图-01.jpg': 'jpeg 300x300',
   });
   assert.deepEqual(await photosIn(finished('SP-0004')), {

@@ -16,7 +16,13 @@ import { asList, PayloadError } from '../contract/payload.ts';
 import { productCode } from '../contract/product-codes.ts';
 import { builderImageCategories } from '../contract/readiness/images.ts';
 import { messageOf } from '../platform/failure.ts';
-import { insideFolder, readIfPresent, renameSafely, replaceFile, whenFree } from '../platform/files.ts';
+import {
+  BlockedFileError,
+  insideFolder,
+  readIfPresent,
+  renameSafely,
+  replaceFile,
+} from '../platform/files.ts';
 import { ImageError, nativeImage } from '../platform/images.ts';
 import { Refusal } from '../platform/refusal.ts';
 import { createTurns } from '../platform/turns.ts';
@@ -40,8 +46,9 @@ const CATEGORIES = builderImageCategories.filter(({ value }) => value !== 'unuse
 /** The names that finished photos have. */
 const FINISHED = new RegExp(`^(?:${CATEGORIES.map(({ label }) => label).join('|')})-\\d+\\.jpg$`);
 
-/** Windows takes none of these in a name, and no point or blank at its end. The % marks what stands for them. */
-const NOT_IN_NAMES = /[%\\/:*?"<>|\p{Cc}]|[. ]$/gu;
+const REPLACE_PHOTO = '请到“商品填写”更换，再处理这个商品。';
+/** The images of a product that was handed over can't be changed. */
+const REPLACE_IN_COPY = '商品已提交上架，不能换图。请到“商品填写”复制为新商品，换图后处理新商品。';
 
 /** One product after the other, also when the seller has started twice. */
 const inTurn = createTurns();
@@ -111,46 +118,56 @@ async function finishProduct(
       .filter(({ category }) => category === value)
       .map(({ file }, index) => ({
         path: join(imageFolder(root, draft.id), file),
+        category: value,
         label,
         number: index + 1,
       })),
   );
   if (photos.length === 0) throw refuse('这个商品已经没有图片，请刷新素材', 'no_images');
 
-  const name = folderName(code);
-  const folder = insideFolder(root, FINISHED_PHOTOS, name);
-  const made = insideFolder(root, UNFINISHED, 'new', name);
+  const folder = insideFolder(root, FINISHED_PHOTOS, code);
+  const made = insideFolder(root, UNFINISHED, 'new', code);
   await clearUnfinished(root);
   try {
-    for (const { path, label, number } of photos) {
-      const finished = await queueImageWork(() => finishPhoto(path, options)).catch(error => {
+    const broken: string[] = [];
+    for (const { path, category, label, number } of photos) {
+      const finished = await queueImageWork(() => finishPhoto(path, category, options)).catch(error => {
         if (!(error instanceof ImageError)) throw error;
-        const reason = `第 ${number} 张${label}打不开。请到“商品填写”更换，再处理这个商品。`;
-        throw refuse(reason, 'unusable_image');
+        broken.push(`第 ${number} 张${label}`);
       });
-      await replaceFile(join(made, `${label}-${String(number).padStart(2, '0')}.jpg`), finished);
+      if (finished)
+        await replaceFile(join(made, `${label}-${String(number).padStart(2, '0')}.jpg`), finished);
     }
-    const earlier = insideFolder(root, UNFINISHED, 'earlier', name);
+    if (broken.length > 0) {
+      const remedy = draft.state === 'editing' ? REPLACE_PHOTO : REPLACE_IN_COPY;
+      throw refuse(`${broken.join('、')}打不开。${remedy}`, 'unusable_image');
+    }
+    const earlier = insideFolder(root, UNFINISHED, 'earlier', code);
     for (const path of [folder, earlier]) await mkdir(dirname(path), { recursive: true });
-    if (existsSync(folder)) await renameSafely(folder, earlier);
+    if (existsSync(folder))
+      await renameSafely(folder, earlier).catch(error => {
+        if (!(error instanceof BlockedFileError)) throw error;
+        throw refuse(
+          '处理好的图片正在其他程序里打开。请关闭图片和它的文件夹，再处理这个商品。',
+          'blocked_file',
+        );
+      });
     await renameSafely(made, folder);
   } finally {
     await clearUnfinished(root).catch(console.error);
   }
 }
 
-/** Two codes never have the same folder. */
-function folderName(code: string): string {
-  return code.replace(NOT_IN_NAMES, sign => `%${sign.charCodeAt(0).toString(16)}`);
-}
-
 async function finishPhoto(
   path: string,
+  category: AssetCategory,
   { width, height, quality, watermark }: MaterialOptions,
 ): Promise<Buffer> {
   const bytes = await readIfPresent(path);
   if (!bytes) throw new ImageError('no-file');
-  const photo = await nativeImage.decode(bytes, { width, height });
+  // Buyers scroll through detail images. Within the height, a long one would be too small to read.
+  const size = category === 'detail' ? { width } : { width, height };
+  const photo = await nativeImage.decode(bytes, size);
   return (await photo.watermark(watermark)).jpeg(quality);
 }
 
@@ -168,5 +185,5 @@ async function clearUnfinished(root: string): Promise<void> {
       for (const file of await readdir(join(earlier, name)))
         if (!FINISHED.test(file)) await renameSafely(join(earlier, name, file), join(folder, file));
   }
-  await whenFree(unfinished, () => rm(unfinished, { recursive: true, force: true }));
+  await rm(unfinished, { recursive: true, force: true, maxRetries: 5 });
 }

@@ -1,6 +1,6 @@
 import { ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { useState, useSyncExternalStore } from 'react';
+import { useSyncExternalStore } from 'react';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { ActionButton, ask } from '../kit/actions/index.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
@@ -19,16 +19,14 @@ const work = createPhotoWork(ask);
 /** Gives the photos of listings the wanted size and a watermark. */
 export function MaterialsPage({ navigate }: { navigate: Navigate }) {
   const state = useSyncExternalStore(work.subscribe, work.state);
-  const [known] = useState(() => ({
-    materials: cachedCommandResult('materials.list'),
-    stores: cachedCommandResult('stores.list'),
-  }));
   const materials = useAnswer('materials', () => cachedInvoke('materials.list'));
   const stores = useAnswer('stores', () => cachedInvoke('stores.list'));
-  const list = materials.content ?? known.materials;
+  const list = materials.content ?? cachedCommandResult('materials.list');
   const setupRequired = stores.failure?.includes(SETUP_REQUIRED_PHRASE) ?? false;
   const selected = list?.items.filter(({ product_code }) => state.selected.includes(product_code)) ?? [];
   const isEmpty = list?.items.length === 0;
+  const listedStores = stores.content ?? cachedCommandResult('stores.list') ?? [];
+  const store = listedStores.find(({ record_id }) => record_id === state.store)?.record_id;
   return (
     <div className="page">
       <Card
@@ -69,14 +67,15 @@ export function MaterialsPage({ navigate }: { navigate: Navigate }) {
                   type="info"
                   showIcon
                   title={`处理好的图片：${description || '在软件所在文件夹里'}`}
-                  description="每个商品一个文件夹。原图不会改变。"
+                  description="每个商品一个文件夹。详情图只按宽度缩小。原图不会改变。"
                 />
                 <OptionsRow
                   work={work}
                   state={state}
-                  stores={stores.content ?? known.stores ?? []}
+                  stores={listedStores}
+                  store={store}
                   setupRequired={setupRequired}
-                  start={() => void work.start(selected).then(materials.read)}
+                  start={() => void work.start(selected, store).then(materials.read)}
                 />
                 <ProductTable products={items} selected={selected} select={work.select} />
               </>

@@ -12,13 +12,15 @@ interface Props {
   work: PhotoWork;
   state: ReturnType<PhotoWork['state']>;
   stores: StoreRecord[];
+  /** The chosen one. */
+  store: string | undefined;
   setupRequired: boolean;
   start(): void;
 }
 
 /** How the photos are to be, and the button that begins. */
-export function OptionsRow({ work, state, stores, setupRequired, start }: Props) {
-  const { store, options, running } = state;
+export function OptionsRow({ work, state, stores, store, setupRequired, start }: Props) {
+  const { options, running } = state;
   const id = useId();
   return (
     <div className="materials-options">
@@ -30,7 +32,7 @@ export function OptionsRow({ work, state, stores, setupRequired, start }: Props)
           placeholder="选择店铺"
           disabled={setupRequired}
           options={stores.map(store => ({ value: store.record_id, label: storeLabel(store) }))}
-          value={stores.some(({ record_id }) => record_id === store) ? store : undefined}
+          value={store}
           onChange={work.chooseStore}
         />
       </div>

@@ -19,6 +19,7 @@ import { isTypingTaken } from '../kit/unsaved-texts.ts';
 interface PhotoWorkState {
   /** The codes of the ticked products. Some may not be listed any more. */
   selected: readonly unknown[];
+  /** It may have been deleted, too. */
   store?: string;
   options: MaterialOptions;
   /** How many products are being worked on. */
@@ -40,7 +41,7 @@ export interface PhotoWork extends Followed<PhotoWorkState> {
   chooseStore(store: string): void;
   setOptions(options: Partial<MaterialOptions>): void;
   /** Asks the seller first. It never fails: the outcome says why. */
-  start(products: ProductMaterials[]): Promise<void>;
+  start(products: ProductMaterials[], store: string | undefined): Promise<void>;
 }
 
 const SELECTED = 'materials.selected';
@@ -57,9 +58,9 @@ export function createPhotoWork(ask: Ask): PhotoWork {
     running: 0,
   });
 
-  async function start(products: ProductMaterials[]): Promise<void> {
+  async function start(products: ProductMaterials[], store: string | undefined): Promise<void> {
     if (state().running || !isTypingTaken()) return;
-    const { store, options } = state();
+    const { options } = state();
     if (products.length === 0) return void message.warning('请先勾选商品');
     if (!store) return void message.warning('请先选择目标店铺');
     const agreed = await ask({
@@ -96,10 +97,12 @@ export function createPhotoWork(ask: Ask): PhotoWork {
 
 function outcomeOf({ count, refused }: ImportedMaterials): Outcome {
   if (refused.length === 0) return { type: 'success', title: `${count} 个商品的图片已处理` };
+  const counts = [count > 0 && `${count} 成功`, `${refused.length} 失败`].filter(Boolean).join(' · ');
   const reasons = Map.groupBy(refused, ({ reason }) => userErrorText(reason));
   return {
     type: count > 0 ? 'warning' : 'error',
-    title: [count > 0 && `${count} 成功`, `${refused.length} 失败`].filter(Boolean).join(' · '),
+    // It is also told on other pages.
+    title: `图片处理：${counts}`,
     text: [...reasons]
       .map(
         ([reason, products]) => `${products.map(({ product_code }) => product_code).join('、')}：${reason}`,

@@ -15,7 +15,10 @@ import { copyImages } from './image-copies.ts';
 import { imageFolder } from './image-files.ts';
 import { addDraft, findDraft, listedDrafts } from './records.ts';
 
-/** A new draft with the same content and with its own copies of the images. */
+/**
+ * A new draft with the same content and with its own copies of the images. One whose file is missing can't be published, so
+ * the copy doesn't use it: where the original can't be changed any more, the seller replaces it here.
+ */
 export function copyDraft(original: Draft, sidecar: Sidecar): Promise<Draft> {
   const { id, assets, source_goods_id, source_category, source_attributes } = original;
   const source = { source_goods_id, source_category, source_attributes };
@@ -23,7 +26,10 @@ export function copyDraft(original: Draft, sidecar: Sidecar): Promise<Draft> {
   const copyId = records.nextId('b');
   const paths = assets.map(({ file }) => join(imageFolder(root, id), file));
   return copyImages(paths, imageFolder(root, copyId), copies => {
-    const copied = assets.map((asset, index): DraftAsset => ({ ...asset, file: copies[index]?.file ?? '' }));
+    const copied = assets.map((asset, index): DraftAsset => {
+      const file = copies[index]?.file;
+      return file ? { ...asset, file } : { ...asset, category: 'unused' };
+    });
     return records.change(() =>
       addDraft(records, copyId, { ...source, form: copyForm(original), assets: copied }),
     );

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { type DraftForm, targetStores } from '../../contract/drafts.ts';
@@ -48,9 +49,15 @@ test('a draft becomes exactly one product record, also after an interrupted comm
   );
   assert.deepEqual(await sidecar.invoke('builder.commit', { id }), created);
   const record_id = created.steps?.product?.id ?? '';
+  // It can't be replaced in the original any more.
+  rmSync(join(root, 'runtime/task-builder', id, created.assets[0]?.file ?? ''));
   const copy = await sidecar.invoke('builder.get', await sidecar.invoke('builder.copy_task', { record_id }));
   // Its stores will get the product from the record. Another one there would be a duplicate.
   assert.deepEqual([copy.form.title, targetStores(copy.form)], [form.title, []]);
+  assert.deepEqual(
+    copy.assets.map(({ category }) => category),
+    ['unused', 'sku'],
+  );
   await assert.rejects(sidecar.invoke('builder.copy_task', { record_id: 'gone' }), /不能复制/);
 
   assert.equal((await sidecar.invoke('builder.authorize', { id })).state, 'ready');

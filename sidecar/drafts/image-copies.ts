@@ -6,10 +6,10 @@ import { imageFormat } from '../../contract/image-formats.ts';
 import { MOST_IMAGES } from '../../contract/image-limits.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { isDiskFull } from '../../platform/failure.ts';
-import { replaceFile } from '../../platform/files.ts';
+import { readIfPresent, replaceFile } from '../../platform/files.ts';
 import { type Photo, readPhotoFile, UnusableFile } from '../../platform/photo.ts';
 import { refuse } from '../refusal.ts';
-import { folderGone, isFolder, readStoredImage } from './image-files.ts';
+import { folderGone, isFolder } from './image-files.ts';
 import { queueImageWork } from './image-queue.ts';
 import { faultsOf } from './left-out.ts';
 import { previewFile, writePreview } from './previews.ts';
@@ -66,13 +66,17 @@ export async function importImages(
   });
 }
 
-/** The same for images that already belong to a draft. */
+/** The same for images that already belong to a draft. Those whose files are missing are left out. */
 export function copyImages<R>(
   paths: string[],
   folder: string,
   save: (copies: (ImageCopy | undefined)[]) => R,
 ): Promise<R> {
-  return copyFiles(paths, async path => ({ bytes: await readStoredImage(path) }), folder, save);
+  const read = async (path: string) => {
+    const bytes = await readIfPresent(path);
+    return bytes && { bytes };
+  };
+  return copyFiles(paths, read, folder, save);
 }
 
 /**
