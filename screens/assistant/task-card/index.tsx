@@ -1,5 +1,5 @@
 import { Alert } from 'antd';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { CommanderTask } from '../../../contract/commander.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -58,6 +58,16 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
     return refusal === '';
   }
 
+  const hasMoved = useRef(() => {});
+  useEffect(() => () => hasMoved.current(), [state]);
+
+  /** The answer can be lost. Then the list tells that the task has moved on, and the seller can stop it. */
+  function press(send: () => Promise<unknown>): Promise<boolean> {
+    const moved = Promise.withResolvers<void>();
+    hasMoved.current = moved.resolve;
+    return act(() => Promise.race([send(), moved.promise]));
+  }
+
   const isAtWork = ['running', 'stopping'].includes(state);
   const refresh = useEffectEvent(onRefresh);
   // Steps often take less than the time between two reads of the list.
@@ -67,7 +77,7 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
   );
 
   const control = (action: 'pause' | 'resume' | 'stop') =>
-    act(() => invokeInBackground('commander.control', { ...shown, action }, NO_ANSWER));
+    press(() => invokeInBackground('commander.control', { ...shown, action }, NO_ANSWER));
 
   return (
     <div className="task-card">
@@ -100,8 +110,8 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
         <TaskButtons
           plan={plan}
           closed={busy || sending}
-          confirm={() => act(() => invokeInBackground('commander.confirm', shown, NO_ANSWER))}
-          execute={() => act(() => invokeInBackground('commander.execute', shown, NO_ANSWER))}
+          confirm={() => press(() => invokeInBackground('commander.confirm', shown, NO_ANSWER))}
+          execute={() => press(() => invokeInBackground('commander.execute', shown, NO_ANSWER))}
           control={control}
           edit={() => {
             setFailure('');
