@@ -92,6 +92,7 @@ const OPENING: AssistantState = {
   outcome: null,
 };
 
+const NO_SESSION = '会话还没有读取成功，请稍后再发送。';
 const NOT_ARRIVED = '这条指令没有送到助手，请再发送一次。';
 
 /** An instruction of this page that has no answer yet. */
@@ -163,7 +164,7 @@ export function createAssistant(): Assistant {
   async function send(): Promise<void> {
     const { session, working, text, files } = state();
     const content = text.trim();
-    if (working || own || !session || (!content && files.length === 0)) return;
+    if (working || own || (!content && files.length === 0)) return;
     const isAboutPlan = isProductPlanInstruction(content);
     if (isAboutPlan && productInstructionScope(content) === 'full') {
       openProductPlanDialog({ content, attachments: files.map(file => ({ ...file })) });
@@ -178,26 +179,29 @@ export function createAssistant(): Assistant {
     try {
       const outcome = isAboutPlan
         ? { ...(await instructProduct(content)), instruction: content }
-        : await chat(session.id, content, files, lost.promise);
+        : await chat(session?.id, content, files, lost.promise);
       if (own === request) change({ outcome });
     } catch (failure) {
       const plan = isAboutPlan ? { page: planPageOf(content) } : undefined;
       const outcome = { kind: 'error', text: `本次指令：${userErrorText(failure)}`, plan } as const;
-      if (own === request) change({ outcome, text, files });
+      // A file may have been read only after the instruction had gone.
+      if (own === request) change({ outcome, text, files: [...sent.files, ...state().files] });
     }
     if (own !== request) return;
     own = null;
     await read();
-    change({ live: '', sent: null });
+    // Another read may have let the seller go on already.
+    if (!own) change({ live: '', sent: null });
   }
 
   /** When the reply is lost, the history tells whether the instruction has arrived. */
   async function chat(
-    session_id: string,
+    session_id: string | undefined,
     content: string,
     files: readonly AttachmentFile[],
     lost: Promise<void>,
   ): Promise<null> {
+    if (!session_id) throw new Error(NO_SESSION);
     const before = new Set(state().messages.map(({ id }) => id));
     const attachments = files.map(({ name, data }) => ({ name, data }));
     const stopListening = window.listingApp.onEvent(({ type, text }) => {
@@ -220,9 +224,8 @@ export function createAssistant(): Assistant {
     wanted = session_id;
     // What the seller has entered stays: they may have written it before they thought of the other session.
     change({ outcome: null });
-    await orTell(async () => {
-      await invokeInBackground('agent.sessions.select', { session_id });
-    });
+    // It only tells the assistant which one was open last. When that fails, the session is open all the same.
+    invokeInBackground('agent.sessions.select', { session_id }).catch(() => {});
     await read();
   }
 
@@ -297,7 +300,7 @@ export function createAssistant(): Assistant {
 }
 
 function createSession(): Promise<AssistantSession> {
-  return invokeInBackground('agent.sessions.create');
+  return invokeInBackground('agent.sessions.create', {}, READ_LIMIT);
 }
 
 /** The session with running work, else the wanted one, else the one that was open last. */
