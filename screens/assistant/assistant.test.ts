@@ -109,6 +109,8 @@ test('a session that was opened meanwhile stays open, and so does what was typed
   await earlier;
   const { session, messages: shown, text } = assistant.state();
   assert.deepEqual([session?.id, shown[0]?.content, text], ['a', '早上好', '写入']);
+  // As after the window was closed.
+  assert.equal(createAssistant().state().text, '写入');
 });
 
 test('a deleted message is gone at once', async () => {

@@ -12,6 +12,7 @@ import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
 import { startPolling } from '../kit/polling.ts';
+import { readStored, writeStored } from '../kit/storage.ts';
 import { NO_LIMIT, READ_LIMIT } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
@@ -92,6 +93,9 @@ const OPENING: AssistantState = {
   outcome: null,
 };
 
+/** The key for what the seller has typed, should the window close before it is sent. */
+const TYPED = 'assistant.typed';
+
 const NO_SESSION = '会话还没有读取成功，请稍后再发送。';
 const NOT_ARRIVED = '这条指令没有送到助手，请再发送一次。';
 
@@ -104,7 +108,8 @@ interface OwnRequest {
 }
 
 export function createAssistant(): Assistant {
-  const { state, subscribe, change } = followedState(OPENING);
+  const { state, subscribe, change } = followedState({ ...OPENING, text: readStored(TYPED) ?? '' });
+  subscribe(() => writeStored(TYPED, state().text || null));
   const reads = onlyNewest();
   /** The session that the next read asks for. */
   let wanted = '';
