@@ -7,7 +7,6 @@ import type {
 import { checkAttachmentLimits } from '../../contract/assistant-attachments.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { invokeInBackground } from '../kit/command.ts';
-import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
@@ -20,6 +19,7 @@ import { isProductPlanInstruction, productInstructionScope } from '../plan/instr
 import { openProductPlanDialog } from '../plan/intake/open-dialog.ts';
 import { type AttachmentFile, readAttachmentFile } from '../plan/intake/read-file.ts';
 import type { Outcome } from '../plan/open-product/index.ts';
+import { failureOutcome } from '../plan/open-product/outcomes.ts';
 import { clearAssistantRecords, STILL_DELETING } from './clear-records.ts';
 import { instructProduct, planPageOf } from './instruct-product.ts';
 
@@ -188,7 +188,8 @@ export function createAssistant(): Assistant {
       if (own === request) change({ outcome });
     } catch (failure) {
       const plan = isAboutPlan ? { page: planPageOf(content) } : undefined;
-      const outcome = { kind: 'error', text: `本次指令：${userErrorText(failure)}`, plan } as const;
+      const { kind, text: reason } = failureOutcome(failure);
+      const outcome = { kind, text: `本次指令：${reason}`, plan };
       // A file may have been read only after the instruction had gone.
       if (own === request) change({ outcome, text, files: [...sent.files, ...state().files] });
     }
@@ -238,7 +239,7 @@ export function createAssistant(): Assistant {
     try {
       await action();
     } catch (failure) {
-      change({ outcome: { kind: 'error', text: userErrorText(failure) } });
+      change({ outcome: failureOutcome(failure) });
     }
   }
 

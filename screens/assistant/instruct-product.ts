@@ -45,7 +45,7 @@ export async function instructProduct(text: string): Promise<AssistantOutcome> {
   });
   fireWindowEvent('plan-list-changed');
   const outcome = product.state().outcomes[PLAN_PLACE];
-  if (outcome?.kind === 'error') throw new Error(outcome.text);
+  if (outcome && outcome.kind !== 'success') throw new Error(outcome.text);
   const plan = { id: meant.id, page: planPageOf(text) };
   if (outcome) return { ...outcome, plan };
   return isMade
