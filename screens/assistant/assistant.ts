@@ -77,6 +77,8 @@ export interface Assistant extends Followed<AssistantState> {
 
 const POLL_MS = 1500;
 const MOST_MESSAGES = 200;
+/** A model may begin late. So an instruction without an answer has as long as any other command. */
+const MOST_IDLE_READS = 20;
 const NO_WORK: SessionWork = { jobs: [], run: null };
 
 const OPENING: AssistantState = {
@@ -101,10 +103,8 @@ const NOT_ARRIVED = '这条指令没有送到助手，请再发送一次。';
 
 /** An instruction of this page that has no answer yet. */
 interface OwnRequest {
-  /** How many reads have found that the assistant doesn't work on it. */
-  idleReads: number;
-  /** Ends the wait for an answer that was lost. */
-  giveUp(): void;
+  /** A read has found that the assistant doesn't work on it. */
+  noteIdle?(): void;
 }
 
 export function createAssistant(): Assistant {
@@ -140,7 +140,7 @@ export function createAssistant(): Assistant {
       wanted = session_id;
       const read = { session, sessions: listed ? sessions : [session, ...sessions], messages, work };
       change({ ...keepEqual(known(), read), working: status.running || own !== null, readFailure: '' });
-      if (sent && sent === own && !status.running) noteIdle(sent);
+      if (sent === own && !status.running) sent?.noteIdle?.();
     } catch (failure) {
       // What is refused comes back into the field. One that stays closed would hold the seller up.
       if (isNewest()) change({ readFailure: failureText(failure), working: own !== null });
@@ -160,12 +160,6 @@ export function createAssistant(): Assistant {
     return { session, sessions, messages, work };
   }
 
-  /** The assistant has answered, but its reply was lost. One that is only late comes before the second read. */
-  function noteIdle(request: OwnRequest): void {
-    request.idleReads += 1;
-    if (request.idleReads > 1) request.giveUp();
-  }
-
   async function send(): Promise<void> {
     const { session, working, text, files } = state();
     const content = text.trim();
@@ -175,8 +169,7 @@ export function createAssistant(): Assistant {
       openProductPlanDialog({ content, attachments: files.map(file => ({ ...file })) });
       return;
     }
-    const lost = Promise.withResolvers<void>();
-    const request: OwnRequest = { idleReads: isAboutPlan ? -Infinity : 0, giveUp: lost.resolve };
+    const request: OwnRequest = {};
     own = request;
     // Files aren't sent with an instruction for a plan.
     const sent: Entered = { text, files: isAboutPlan ? [] : files };
@@ -184,7 +177,7 @@ export function createAssistant(): Assistant {
     try {
       const outcome = isAboutPlan
         ? { ...(await instructProduct(content)), instruction: content }
-        : await chat(session?.id, content, files, lost.promise);
+        : await chat(session?.id, content, files, request);
       if (own === request) change({ outcome });
     } catch (failure) {
       const plan = isAboutPlan ? { page: planPageOf(content) } : undefined;
@@ -205,21 +198,27 @@ export function createAssistant(): Assistant {
     session_id: string | undefined,
     content: string,
     files: readonly AttachmentFile[],
-    lost: Promise<void>,
+    request: OwnRequest,
   ): Promise<null> {
     if (!session_id) throw new Error(NO_SESSION);
     const before = new Set(state().messages.map(({ id }) => id));
+    const news = () => state().messages.filter(({ id }) => !before.has(id));
+    const lost = Promise.withResolvers<void>();
+    let idleReads = 0;
+    request.noteIdle = () => {
+      idleReads += 1;
+      const isAnswered = news().some(({ role }) => role === 'assistant');
+      if (idleReads >= (isAnswered ? 2 : MOST_IDLE_READS)) lost.resolve();
+    };
     const attachments = files.map(({ name, data }) => ({ name, data }));
     const stopListening = window.listingApp.onEvent(({ type, text }) => {
       if (type === 'agent.delta') change({ live: state().live + String(text ?? '') });
     });
     const answered = invokeInBackground('agent.chat', { session_id, content, attachments }, NO_LIMIT);
-    const isLost = await Promise.race([answered.then(() => false), lost.then(() => true)]).finally(
+    const isLost = await Promise.race([answered.then(() => false), lost.promise.then(() => true)]).finally(
       stopListening,
     );
-    const hasArrived = state().messages.some(
-      message => message.role === 'user' && message.content === content && !before.has(message.id),
-    );
+    const hasArrived = news().some(message => message.role === 'user' && message.content === content);
     if (isLost && !hasArrived) throw new Error(NOT_ARRIVED);
     return null;
   }
