@@ -16,7 +16,10 @@ export async function assistantQuietPollFigure(): Promise<number> {
   const { root, id } = await writePlannedProduct();
   return watch(root, { key: 'agent', type: 'agent.history' }, async watched => {
     const { page } = watched;
-    await page.evaluate(id => localStorage.setItem('sop.selected', id), id);
+    await page.evaluate(id => {
+      localStorage.setItem('sop.selected', id);
+      window.dispatchEvent(new CustomEvent('plan-list-changed'));
+    }, id);
     const invoke = invokeFrom(page);
     const { id: session_id } = await invoke('agent.sessions.create');
     const attachments = [{ name: '说明.txt', data: 'YQ==' }];

@@ -136,7 +136,8 @@ export interface MarketingTask {
   revision: number;
   check: MarketingCheck;
   stores: { store_id: string; store_name: string; count: number; status: string; message: string }[];
-  product_results: { product_id: string; status: string; error: string }[];
+  /** `name` also says in which store it is. */
+  product_results: { product_id: string; name?: string; status: string; error: string }[];
   execution_id: string;
   execution_ref: string;
   execution_error: string;

@@ -34,7 +34,7 @@ test('a discount is read as sellers write it, and a doubtful one is refused', ()
     ['', 'discount', null],
     // It would be no discount, or one of 99 percent.
     ['85', 'discount', undefined],
-    ['0', 'discount', undefined],
+    ['0.85', 'discount', undefined],
   ];
   for (const [text, mode, value] of cases)
     if (value === undefined) assert.throws(() => typedDiscount(text, mode), text);

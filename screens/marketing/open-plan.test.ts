@@ -111,6 +111,14 @@ test('a plan is handed over once, also when its answer is lost', async t => {
   assert.equal(reopened.state().task, null);
   reopened.patch({ name: '元旦' });
   assert.deepEqual([reopened.state().task?.submitted, reopened.hasUnsavedEdits()], [true, false]);
+
+  // With a change, the stores would get a second activity.
+  reopened.patch({ name: '第二版' });
+  assert.equal(await reopened.handOver(), undefined);
+  assert.equal((await reopened.readTasks()).length, 1);
+  agrees = true;
+  assert.notEqual((await reopened.handOver())?.id, task?.id);
+  assert.deepEqual(questions, ['会再报名一个活动', '会再报名一个活动']);
 });
 
 test('a price that may be a typing error is handed over only with a yes', async t => {

@@ -1,12 +1,13 @@
-import type {
-  Discount,
-  ListedMarketingPlan,
-  MarketingCapabilities,
-  MarketingCheck,
-  MarketingForm,
-  MarketingPlan,
-  MarketingTask,
-  MarketingTemplate,
+import {
+  type Discount,
+  type ListedMarketingPlan,
+  type MarketingCapabilities,
+  type MarketingCheck,
+  type MarketingForm,
+  type MarketingPlan,
+  type MarketingTask,
+  type MarketingTemplate,
+  mayStartAgain,
 } from '../../contract/marketing.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../contract/phrases.ts';
 import type { Ask } from '../kit/actions/index.ts';
@@ -216,7 +217,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     const plan = await savedPlan();
     const { id, revision } = plan;
     const check = await invokeInBackground('marketing.check', { id }, READ_LIMIT);
-    const isAgreed = check.valid && (await agreesTo(check.warnings));
+    const isAgreed = check.valid && (await agreesToAnother(plan)) && (await agreesTo(check.warnings));
     change({ check: isAgreed ? null : check, wasFound: false });
     if (!isAgreed) return undefined;
     try {
@@ -232,6 +233,20 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       change({ task, wasFound: true });
       return task;
     }
+  }
+
+  /** An edited plan doesn't change the activity that its last version has become: the stores get a second one. */
+  async function agreesToAnother(plan: MarketingPlan): Promise<boolean> {
+    const earlier = (await readTasks()).find(task => task.plan_id === plan.id && !mayStartAgain(task));
+    if (!earlier || taskOf(plan)) return true;
+    return ask({
+      title: '会再报名一个活动',
+      content: earlier.submitted
+        ? '这个方案修改前已经报名。原来的活动不会改变，也不会取消。'
+        : '这个方案修改前可能已经报名。请先到店铺后台核对活动。',
+      okText: '再报名一个',
+      cancelText: '返回',
+    });
   }
 
   /** A very low price may be a typing error, and buyers would get it. */

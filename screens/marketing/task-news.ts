@@ -28,6 +28,6 @@ function outcome({ status, execution_error, submitted, submit_intent }: Marketin
   }
   const reason = execution_error || '本次未提交平台；请查看任务状态';
   return status === '待执行'
-    ? { type: 'info', title: '已放入营销任务', reason }
+    ? { type: 'info', title: '已放入营销任务，还没有报名', reason }
     : { type: 'error', title: '活动没有报名', reason };
 }

@@ -90,6 +90,13 @@ test('a plan is checked as its kind of activity needs it', async t => {
       },
       [`${name}：${white.name}，优惠要低于售价`],
     ],
+    [
+      {
+        kind: 'full',
+        items: Array(4).fill({ ...item, skus: [white, blue].map(sku => ({ ...sku, values: [] })) }),
+      },
+      [`${name} 等 4 件商品：请填写优惠`],
+    ],
   );
   let { revision } = plan;
   for (const [change, errors] of cases) {

@@ -18,6 +18,7 @@ export function Times({ form }: { form: MarketingForm }) {
         <DateField
           label={label}
           withTime={withTime}
+          isEnd={index > 0}
           value={time.replace(' ', 'T')}
           change={chosen => plan.patch({ times: form.times.with(index, chosen.replace('T', ' ')) })}
           earliest={earlier.slice(0, 10)}
