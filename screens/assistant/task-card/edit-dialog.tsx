@@ -7,6 +7,9 @@ import { DateField } from '../../kit/date-field.tsx';
 import { agentStepTitle } from './labels.ts';
 import { AgentParamsView, TextField } from './params-view.tsx';
 
+/** The failure to save a task that has changed since it was opened here. */
+export const WOULD_REPLACE = '任务刚才有改动。再次保存，会以这里的内容为准。';
+
 interface Props {
   plan: CommanderTask;
   /** Why the last attempt to save has failed; empty when it hasn't. */
@@ -41,7 +44,7 @@ export function EditDialog({ plan, failure, save, close }: Props) {
   async function submit() {
     const { title, run_at, questions, steps } = newest.current;
     // Once the seller knows that the task has changed meanwhile, their own version takes its place.
-    const { id, revision, digest } = failure ? plan : opened;
+    const { id, revision, digest } = failure === WOULD_REPLACE ? plan : opened;
     setSaving(true);
     const isSaved = await save({
       id,

@@ -7,7 +7,7 @@ import { userErrorText } from '../../kit/error-text.ts';
 import { startPolling } from '../../kit/polling.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { failureText } from '../../kit/ui-report.ts';
-import { EditDialog } from './edit-dialog.tsx';
+import { EditDialog, WOULD_REPLACE } from './edit-dialog.tsx';
 import { agentPlanStateLabel } from './labels.ts';
 import { AgentParamsView } from './params-view.tsx';
 import { Steps } from './steps.tsx';
@@ -34,7 +34,6 @@ const AT_WORK_POLL_MS = 1000;
 
 const NO_ANSWER = { unanswered: '软件没有回应，结果未知。请先核对任务的状态，再决定是否重试。' };
 const HAS_CHANGED = '任务刚才有改动。请核对最新内容，再操作一次。';
-const WOULD_REPLACE = '任务刚才有改动。再次保存，会以这里的内容为准。';
 
 function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTask }) {
   const [sending, setSending] = useState(false);
