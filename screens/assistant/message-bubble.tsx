@@ -13,7 +13,7 @@ interface Props {
 
 export const MessageBubble = memo(({ message, enlarge }: Props) => {
   const { remove } = useAssistant();
-  const { role, content, attachments } = message;
+  const { role, content, attachments = [] } = message;
   const [removing, setRemoving] = useState(false);
 
   /** One after the other: an attachment is named by its place, and the next one may have that by now. */

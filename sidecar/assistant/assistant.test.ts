@@ -75,8 +75,8 @@ test('records under work are deleted only after a yes, and what was cleared does
   );
   await pause(100);
   const [message] = await sidecar.invoke('agent.history', { session_id: id, limit: 200 });
-  assert.deepEqual(message?.attachments[0]?.kind, 'image');
-  assert.ok(existsSync(join(root, message?.attachments[0]?.src ?? '')));
+  assert.deepEqual(message?.attachments?.[0]?.kind, 'image');
+  assert.ok(existsSync(join(root, message?.attachments?.[0]?.src ?? '')));
   const session = { action: 'delete', kind: 'session', id } as const;
   const refused = await sidecar.invoke('agent.records', session);
   assert.deepEqual(refused, { running: true, message: '正在回答你的指令' });
