@@ -99,7 +99,7 @@ test('records under work are deleted only after a yes, and what was cleared does
 
 test('all work ends before everything is cleared, and then the program starts again', async t => {
   const root = testRoot();
-  writeScript(root, { step_ms: 20, model_ms: 60_000 });
+  writeScript(root, { step_ms: 100, model_ms: 60_000 });
   const first = startSidecar(t, root);
   const [task] = await first.invoke('commander.list');
   assert.ok(task);
@@ -107,9 +107,14 @@ test('all work ends before everything is cleared, and then the program starts ag
   await first.invoke('commander.execute', task);
   const { id } = await first.invoke('agent.sessions.create');
   const chat = assert.rejects(say(first, '你好', id), { message: '已停止' });
+  const steps = () => first.unsolicited.filter(line => line.includes('commander.desktop_action'));
+  const { token } = JSON.parse(steps()[0] ?? '{}');
   await first.invoke('agent.records', { action: 'clear', confirmed: true, stop: true });
+  const answer = await first.invoke('commander.desktop_result', { token, result: {} });
+  assert.deepEqual(answer, { accepted: true });
   await chat;
   while ((await first.invoke('agent.sessions.list')).length > 0) await pause(10);
+  assert.equal(steps().length, 1, 'No other step follows.');
   await first.end();
   assert.deepEqual(await startSidecar(t, root).invoke('agent.sessions.list'), []);
 });

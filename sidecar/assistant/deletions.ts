@@ -1,7 +1,7 @@
 import type { RecordDeletion, RecordKind, RecordsClearing, RecordsReply } from '../../contract/assistant.ts';
 import { count, requiredText } from '../../contract/payload.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import { isTaskRunning, readTasks, removeTask } from '../commander.ts';
+import { isTaskRunning, readTasks, removeTask, stopTask } from '../commander.ts';
 import { refuse, unknownCommand } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { answeringSession, stopAnswer } from './chat.ts';
@@ -75,12 +75,10 @@ function worksOn(request: Request, sidecar: Sidecar): Work[] {
     request.action === 'clear' || (request.kind === kind && request.id === id);
   const works = readTasks(records)
     .filter(task => isTaskRunning(task) && isMeant('plan', task.id))
-    .map(
-      ({ title, state }): Work => ({
-        message: `正在执行“${title}”`,
-        ...(state !== 'updating' && { stop() {} }),
-      }),
-    );
+    .map((task): Work => {
+      const stop = () => stopTask(task, records);
+      return { message: `正在执行“${task.title}”`, ...(task.state !== 'updating' && { stop }) };
+    });
   const job = writingJob(records);
   if (job && (isMeant('job', job.id) || isMeant('run', runId(job)) || isMeant('session', job.session_id)))
     works.push({ message: `正在${job.label}`, stop: () => stopWriting(job, sidecar) });
