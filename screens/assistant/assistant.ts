@@ -140,7 +140,9 @@ export function createAssistant(): Assistant {
       wanted = session_id;
       const read = { session, sessions: listed ? sessions : [session, ...sessions], messages, work };
       change({ ...keepEqual(known(), read), working: status.running || own !== null, readFailure: '' });
-      if (sent === own && !status.running) sent?.noteIdle?.();
+      // What was said stands among the messages now.
+      if (!own) change({ live: '', sent: null });
+      else if (sent === own && !status.running) own.noteIdle?.();
     } catch (failure) {
       // What is refused comes back into the field. One that stays closed would hold the seller up.
       if (isNewest()) change({ readFailure: failureText(failure), working: own !== null });
@@ -184,13 +186,12 @@ export function createAssistant(): Assistant {
       const { kind, text: reason } = failureOutcome(failure);
       const outcome = { kind, text: `本次指令：${reason}`, plan };
       // A file may have been read only after the instruction had gone.
-      if (own === request) change({ outcome, text, files: [...sent.files, ...state().files] });
+      const back = { text, files: [...sent.files, ...state().files], sent: null, live: '' };
+      if (own === request) change({ outcome, ...back });
     }
     if (own !== request) return;
     own = null;
     await read();
-    // Another read may have let the seller go on already.
-    if (!own) change({ live: '', sent: null });
   }
 
   /** When the reply is lost, the history tells whether the instruction has arrived. */
@@ -201,6 +202,9 @@ export function createAssistant(): Assistant {
     request: OwnRequest,
   ): Promise<null> {
     if (!session_id) throw new Error(NO_SESSION);
+    // The answer appears here. Another session that was about to open would hide it.
+    reads.dropOpen();
+    wanted = session_id;
     const before = new Set(state().messages.map(({ id }) => id));
     const news = () => state().messages.filter(({ id }) => !before.has(id));
     const lost = Promise.withResolvers<void>();
