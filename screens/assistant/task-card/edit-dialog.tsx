@@ -2,6 +2,7 @@ import { Alert } from 'antd';
 import dayjs from 'dayjs';
 import { useId, useRef, useState } from 'react';
 import type { CommanderTask, CommanderTaskChange } from '../../../contract/commander.ts';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { DateField } from '../../kit/date-field.tsx';
 import { agentStepTitle } from './labels.ts';
@@ -109,7 +110,12 @@ export function EditDialog({ plan, failure, save, close }: Props) {
           </section>
         ))}
         <p className="hint">保存后，需要重新确认才能执行。</p>
-        {failure && <Alert type="error" showIcon title="没有保存" description={failure} />}
+        {failure &&
+          (leavesDoubt(failure) ? (
+            <Alert type="warning" showIcon title={failure} />
+          ) : (
+            <Alert type="error" showIcon title="没有保存" description={failure} />
+          ))}
       </div>
     </ActionModal>
   );

@@ -5,6 +5,7 @@ import { leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { startPolling } from '../../kit/polling.ts';
+import { SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { failureText } from '../../kit/ui-report.ts';
 import { EditDialog, WOULD_REPLACE } from './edit-dialog.tsx';
@@ -129,7 +130,7 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
         <EditDialog
           plan={plan}
           failure={failure === HAS_CHANGED ? WOULD_REPLACE : failure}
-          save={change => act(() => invokeInBackground('commander.revise', change, NO_ANSWER))}
+          save={change => act(() => invokeInBackground('commander.revise', change, SAVE_LIMIT))}
           close={() => setEditing(false)}
         />
       )}
