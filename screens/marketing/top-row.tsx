@@ -6,7 +6,7 @@ import { SampleNote } from '../kit/page/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { KIND_NAMES } from './kind-names.ts';
 import { NewPlanButton } from './new-plan-button.tsx';
-import type { MarketingState } from './open-plan.ts';
+import { hasEdits } from './open-plan.ts';
 import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
 
 /** Where the products come from, and which plan is open. */
@@ -74,10 +74,6 @@ function PlanSelect() {
       </div>
     </section>
   );
-}
-
-function hasEdits({ plan, form }: MarketingState): boolean {
-  return plan !== null && plan.form !== form;
 }
 
 function TemplateSelect() {

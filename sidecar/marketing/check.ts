@@ -133,13 +133,12 @@ function discountError(target: DiscountTarget, tiers: number): string | false {
 
 /** A price that is very low may be a typing error. */
 function lowPrices(form: MarketingForm, item: MarketingItem): string[] {
-  const lowest = discountTargets(form, item).flatMap(target => {
+  const cents = discountTargets(form, item).flatMap(target => {
     const price = priceOf(target);
     if (price === null || price < LOW_PRICE) return [];
-    return target.values
-      .slice(0, tierCount(form))
-      .map(value => (value === null ? null : discountedCents(price, value, target.mode)));
+    const values = target.values.slice(0, tierCount(form)).filter(value => value !== null);
+    return values.flatMap(value => discountedCents(price, value, target.mode) ?? []);
   });
-  const low = lowest.filter(cents => cents !== null).filter(cents => cents > 0 && yuan(cents) < LOW_PRICE);
+  const low = cents.filter(cents => cents > 0 && yuan(cents) < LOW_PRICE);
   return low.length > 0 ? [`优惠后只有 ${yuanText(yuan(Math.min(...low)))}`] : [];
 }
