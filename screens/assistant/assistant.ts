@@ -121,11 +121,13 @@ export function createAssistant(): Assistant {
     const isNewest = reads.begin();
     const sent = own;
     try {
-      const [status, sessions] = await Promise.all([
+      const [status, answer] = await Promise.all([
         invokeInBackground('agent.status', {}, READ_LIMIT),
         invokeInBackground('agent.sessions.list', {}, READ_LIMIT),
       ]);
       if (!isNewest()) return;
+      // The seller's own program may answer nothing when there is none.
+      const sessions = answer ?? [];
       const listed = sessionOf(status, sessions, wanted);
       if (listed) firstSession = null;
       // While records are being deleted, the list can be empty for a moment.
@@ -138,7 +140,12 @@ export function createAssistant(): Assistant {
       ]);
       if (!isNewest()) return;
       wanted = session_id;
-      const read = { session, sessions: listed ? sessions : [session, ...sessions], messages, work };
+      const read = {
+        session,
+        sessions: listed ? sessions : [session, ...sessions],
+        messages: messages ?? [],
+        work: { ...NO_WORK, ...work },
+      };
       change({ ...keepEqual(known(), read), working: status.running || own !== null, readFailure: '' });
       // What was said stands among the messages now.
       if (!own) change({ live: '', sent: null });

@@ -90,7 +90,7 @@ export function removeAttachment(id: string, index: number, { records, root }: S
   if (removed.src) void rm(join(root, removed.src), { force: true }).catch(() => {});
 }
 
-export function attachmentFolder(root: string, messageId: string): string {
+function attachmentFolder(root: string, messageId: string): string {
   return join(root, ATTACHMENTS, messageId);
 }
 
