@@ -223,7 +223,8 @@ export function createAssistant(): Assistant {
     };
     const attachments = files.map(({ name, data }) => ({ name, data }));
     const stopListening = window.listingApp.onEvent(({ type, text }) => {
-      if (type === 'agent.delta') change({ live: state().live + String(text ?? '') });
+      // After everything was deleted, a lost answer is still waited for.
+      if (type === 'agent.delta' && own === request) change({ live: state().live + String(text ?? '') });
     });
     const answered = invokeInBackground('agent.chat', { session_id, content, attachments }, NO_LIMIT);
     const isLost = await Promise.race([answered.then(() => false), lost.promise.then(() => true)]).finally(
