@@ -71,7 +71,7 @@ export async function instructProduct(
   // With a first plan, the category is still being looked for.
   if (isFirst && planned && hasPlan(planned)) isMade = true;
   const outcome = outcomes[PLAN_PLACE];
-  if (outcome?.kind === 'error') throw new Error(outcome.text);
+  if (outcome && outcome.kind !== 'success') throw new Error(outcome.text);
   const plan = { id: meant.id, page: planPageOf(scope) };
   if (outcome) return { ...outcome, plan };
   return isMade

@@ -75,11 +75,12 @@ test('records under work are deleted only after a yes, and what was cleared does
   );
   await pause(100);
   const [message] = await sidecar.invoke('agent.history', { session_id: id, limit: 200 });
-  assert.deepEqual(message?.attachments[0]?.kind, 'image');
-  assert.ok(existsSync(join(root, message?.attachments[0]?.src ?? '')));
+  assert.deepEqual(message?.attachments?.[0]?.kind, 'image');
+  assert.ok(existsSync(join(root, message?.attachments?.[0]?.src ?? '')));
   const session = { action: 'delete', kind: 'session', id } as const;
   const refused = await sidecar.invoke('agent.records', session);
   assert.deepEqual(refused, { running: true, message: '正在回答你的指令' });
+  await sidecar.invoke('agent.records', { action: 'delete', kind: 'message', id: '..' });
 
   const clear = { action: 'clear', confirmed: true, stop: true } as const;
   const replies = [];
@@ -90,9 +91,32 @@ test('records under work are deleted only after a yes, and what was cleared does
   assert.deepEqual(await sidecar.invoke('agent.sessions.list'), []);
   assert.deepEqual(await sidecar.invoke('commander.list'), []);
   assert.deepEqual(readdirSync(join(root, 'runtime/assistant')), []);
+  assert.ok(existsSync(join(root, 'runtime/app.db')), 'The id of a message leads nowhere else on the disk.');
   await sidecar.end();
   // The example of a task was deleted as well.
   assert.deepEqual(await startSidecar(t, root).invoke('commander.list'), []);
+});
+
+test('all work ends before everything is cleared, and then the program starts again', async t => {
+  const root = testRoot();
+  writeScript(root, { step_ms: 100, model_ms: 60_000 });
+  const first = startSidecar(t, root);
+  const [task] = await first.invoke('commander.list');
+  assert.ok(task);
+  await first.invoke('commander.confirm', task);
+  await first.invoke('commander.execute', task);
+  const { id } = await first.invoke('agent.sessions.create');
+  const chat = assert.rejects(say(first, '你好', id), { message: '已停止' });
+  const steps = () => first.unsolicited.filter(line => line.includes('commander.desktop_action'));
+  const { token } = JSON.parse(steps()[0] ?? '{}');
+  await first.invoke('agent.records', { action: 'clear', confirmed: true, stop: true });
+  const answer = await first.invoke('commander.desktop_result', { token, result: {} });
+  assert.deepEqual(answer, { accepted: true });
+  await chat;
+  while ((await first.invoke('agent.sessions.list')).length > 0) await pause(10);
+  assert.equal(steps().length, 1, 'No other step follows.');
+  await first.end();
+  assert.deepEqual(await startSidecar(t, root).invoke('agent.sessions.list'), []);
 });
 
 test('every sentence of the help leads to what it says', async t => {

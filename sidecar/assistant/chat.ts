@@ -7,11 +7,10 @@ import { asList, isRecord, requiredText, text } from '../../contract/payload.ts'
 import { MODEL_BUSY } from '../../contract/phrases.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
-import type { Kind } from '../database.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { answerTo } from './answers.ts';
-import { addMessage, attachmentPath, findSession } from './sessions.ts';
+import { addMessage, attachmentPath, findSession, UNANSWERED } from './sessions.ts';
 import { writingJob } from './work.ts';
 
 export const chatCommands = {
@@ -23,9 +22,6 @@ interface SentFile {
   size: number;
   data: string;
 }
-
-/** The sessions with an instruction that has no answer yet, by their ids. */
-const UNANSWERED: Kind<string> = { name: 'assistant_unanswered' };
 
 const INTERRUPTED = '软件中途关闭了，这条指令没有处理完。请再发送一次。';
 /** How much of an answer comes at once. */
