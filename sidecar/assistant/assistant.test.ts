@@ -107,7 +107,8 @@ test('every sentence of the help leads to what it says', async t => {
     ['ST04的分组改为宠物', /已列出 1 家/],
     ['把毛球宠物用品店和st05的分组改为宠物', /已列出 2 家/],
     ['把所有店铺的分组改为宠物', /已列出 6 家/],
-    ['把家居的分组改为宠物', /没有找到/],
+    ['把家居的分组改为宠物', /哪些店铺/],
+    ['除了ST04，其他店铺的分组改为宠物', /哪些店铺/],
   ] as const)
     assert.match(await say(sidecar, wish, id), answer, wish);
   assert.match(await say(sidecar, '计划。', id), /已列出任务/);

@@ -9,6 +9,8 @@ import { proposeJob, type StoredOperation } from './work.ts';
 const NO_GROUP = '未分组';
 
 const ALL_STORES = /^(?:请|帮我|把|将|我的|所有|全部|各|每|个|家|店铺|店|的|都|\s)*$/;
+/** Then the named stores are those that the seller doesn't mean. */
+const ALL_BUT = /除|以外|其他|其它|不要|不用|别把/;
 
 interface GroupWish {
   /** What the seller has said. */
@@ -29,7 +31,7 @@ export function proposeGroup(
   if (all.length === 0) return { text: '还没有店铺。请先在“店铺管理”里同步店铺。' };
   const stores = ALL_STORES.test(whose) ? all : all.filter(store => isNamed(store, whose));
   if (stores.length === 0)
-    return { text: '没有找到这家店铺。请写店铺编号或全名，例如“ST04的分组改为宠物”。' };
+    return { text: '没有听懂是哪些店铺。请写店铺编号或全名，例如“ST04的分组改为宠物”。' };
   const others = stores.filter(store => groupOf(store) !== group);
   if (others.length === 0) return { text: `${stores.length} 家店铺的分组已经是“${group}”，不用写入。` };
   return {
@@ -50,6 +52,7 @@ export function proposeGroup(
 }
 
 function isNamed(store: Store, text: string): boolean {
+  if (ALL_BUT.test(text)) return false;
   const codes = text.toUpperCase().match(/[\w-]+/g) ?? [];
   const name = storeName(store);
   return codes.some(code => code === storeCode(store).toUpperCase()) || (name !== '' && text.includes(name));
