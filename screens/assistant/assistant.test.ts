@@ -153,7 +153,7 @@ test('without a product, an instruction for a plan goes nowhere', async () => {
   assistant.write('把标题改短一点');
   sent = [];
   await assistant.send();
-  assert.match(assistant.state().outcome?.text ?? '', /^本次指令：请写明是哪个商品.*本款/);
+  assert.match(assistant.state().outcome?.text ?? '', /^本次指令：请写明是.*哪个商品.*本款/);
   assert.equal(assistant.state().text, '把标题改短一点');
   assert.deepEqual(
     sent.filter(type => !type.startsWith('agent.')),

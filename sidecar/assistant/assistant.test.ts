@@ -123,8 +123,18 @@ test('every sentence of the help leads to what it says', async t => {
   const sidecar = startSidecar(t, testRoot());
   const { id } = await sidecar.invoke('agent.sessions.create');
   const help = await say(sidecar, '你能做什么？请举几个例子。', id);
-  assert.deepEqual(help.match(/(?<=“)[^“”]+(?=”：)/g), ['写入 家居', '计划', '只改当前商品的标题']);
+  assert.deepEqual(help.match(/(?<=“)[^“”]+(?=”：)/g), [
+    ...['写入 家居', 'ST04的分组改为宠物', '计划', '只改当前商品的标题'],
+  ]);
   assert.match(await say(sidecar, '“写入 家居”', id), /已列出 3 家店铺/);
+  for (const [wish, answer] of [
+    ['ST04的分组改为宠物', /已列出 1 家/],
+    ['把毛球宠物用品店和st05的分组改为宠物', /已列出 2 家/],
+    ['把所有店铺的分组改为宠物', /已列出 6 家/],
+    ['把家居的分组改为宠物', /哪些店铺/],
+    ['除了ST04，其他店铺的分组改为宠物', /哪些店铺/],
+  ] as const)
+    assert.match(await say(sidecar, wish, id), answer, wish);
   assert.match(await say(sidecar, '计划。', id), /已列出任务/);
   assert.equal((await sidecar.invoke('commander.list')).length, 2);
   assert.match(await say(sidecar, '保鲜盒的标题太长了', id), /修改本款标题/);

@@ -17,6 +17,8 @@ export const chatCommands = {
   'agent.chat': takeInstruction,
 } satisfies Answers;
 
+const ATTACHMENTS_UNREAD = '附件已保存，但没有读取：这台电脑没有连接语言模型。';
+
 interface SentFile {
   name: string;
   size: number;
@@ -64,10 +66,11 @@ async function takeInstruction(instruction: Instruction, sidecar: Sidecar): Prom
       records.write(UNANSWERED, session_id, session_id);
     });
     const answer = answerTo(content, session_id, sidecar);
-    await speak(answer.text, session_id, stop.signal, sidecar);
+    const said = files.length > 0 ? `${answer.text}\n${ATTACHMENTS_UNREAD}` : answer.text;
+    await speak(said, session_id, stop.signal, sidecar);
     records.change(() => {
       answer.act?.();
-      storeAnswer(session_id, answer.text, sidecar);
+      storeAnswer(session_id, said, sidecar);
     });
   } catch (error) {
     if (!stop.signal.aborted) throw error;
