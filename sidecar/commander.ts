@@ -100,6 +100,11 @@ export function isTaskRunning({ state }: CommanderTask): boolean {
   return state === 'running' || state === 'stopping' || state === 'updating';
 }
 
+/** No further step is sent. */
+export function stopTask(task: CommanderTask, records: Records): void {
+  saveAs('stopping', task, records);
+}
+
 /** The answer to a step that was sent finds nothing more. */
 export function removeTask(records: Records, id: string): void {
   records.remove(SENT_STEPS, id);

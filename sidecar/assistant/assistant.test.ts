@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AssistantJob, SessionWork } from '../../contract/assistant.ts';
+import type { CommanderTask } from '../../contract/commander.ts';
 import { startSidecar, testRoot, writeScript } from '../test-process.ts';
 
 type Sidecar = ReturnType<typeof startSidecar>;
@@ -67,6 +68,9 @@ test('records under work are deleted only after a yes, and what was cleared does
   const root = testRoot();
   writeScript(root, { step_ms: 50, model_ms: 5000 });
   const sidecar = startSidecar(t, root);
+  const [task] = (await sidecar.invoke('commander.list')) as [CommanderTask];
+  await sidecar.invoke('commander.confirm', task);
+  await sidecar.invoke('commander.execute', task);
   const { id } = await sidecar.invoke('agent.sessions.create');
   const photo = { name: '主图.PNG', data: Buffer.from('png').toString('base64') };
   const chat = assert.rejects(
@@ -82,11 +86,12 @@ test('records under work are deleted only after a yes, and what was cleared does
   assert.deepEqual(refused, { running: true, message: '正在回答你的指令' });
 
   const clear = { action: 'clear', confirmed: true, stop: true } as const;
-  const replies = [];
-  do replies.push(await sidecar.invoke('agent.records', clear));
-  while (replies.at(-1)?.pending && (await pause(30, true)));
-  assert.deepEqual([replies[0], replies.at(-1)], [{ pending: true }, { done: true }]);
+  let reply = await sidecar.invoke('agent.records', clear);
+  assert.deepEqual(reply, { pending: true });
+  // The answer is stopped with the task, also when nobody asks again.
   await chat;
+  while (reply.pending && (await pause(30, true))) reply = await sidecar.invoke('agent.records', clear);
+  assert.deepEqual(reply, { done: true });
   assert.deepEqual(await sidecar.invoke('agent.sessions.list'), []);
   assert.deepEqual(await sidecar.invoke('commander.list'), []);
   assert.deepEqual(readdirSync(join(root, 'runtime/assistant')), []);

@@ -1,7 +1,7 @@
 import type { RecordDeletion, RecordKind, RecordsClearing, RecordsReply } from '../../contract/assistant.ts';
 import { count, requiredText } from '../../contract/payload.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import { isTaskRunning, readTasks, removeTask } from '../commander.ts';
+import { isTaskRunning, readTasks, removeTask, stopTask } from '../commander.ts';
 import { refuse, unknownCommand } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { answeringSession, stopAnswer } from './chat.ts';
@@ -25,7 +25,7 @@ const REMOVALS: Record<RecordKind, Removal> = {
   plan: (id, { records }) => removeTask(records, id),
   product: (id, { records }) => forgetProduct(records, id),
   current_product: (id, { records }) => forgetProduct(records, id),
-  session: removeWholeSession,
+  session: (id, sidecar) => removeSessions(new Set([id]), sidecar),
   message: removeMessage,
   attachment: (id, sidecar, request) => removeAttachment(id, count(request, 'index', 0), sidecar),
   job: (id, { records }) => removeJob(records, id),
@@ -47,14 +47,16 @@ export function deleteRecords({ stop, ...request }: Request, sidecar: Sidecar): 
   if (request.action === 'clear' && !request.confirmed) throw refuse('请先确认清空', 'not_confirmed');
   const key = canonicalDigest(request);
   if (pending.has(key)) return { pending: true };
-  const work = workOn(request, sidecar);
-  if (!work) {
+  const works = worksOn(request, sidecar);
+  const [first] = works;
+  if (!first) {
     remove(request, sidecar);
     return { done: true };
   }
-  if (!work.stop) return { not_done: true, message: work.message };
-  if (!stop) return { running: true, message: work.message };
-  work.stop();
+  const lasting = works.find(({ stop }) => !stop);
+  if (lasting) return { not_done: true, message: lasting.message };
+  if (!stop) return { running: true, message: first.message };
+  for (const work of works) work.stop?.();
   pending.add(key);
   setTimeout(() => {
     pending.delete(key);
@@ -68,20 +70,28 @@ export function deleteRecords({ stop, ...request }: Request, sidecar: Sidecar): 
   return { pending: true };
 }
 
-function workOn(request: Request, sidecar: Sidecar): Work | undefined {
+function worksOn(request: Request, sidecar: Sidecar): Work[] {
   const { records } = sidecar;
   const isMeant = (kind: RecordDeletion['kind'], id: string) =>
     request.action === 'clear' || (request.kind === kind && request.id === id);
-  const task = readTasks(records).find(task => isTaskRunning(task) && isMeant('plan', task.id));
-  const updates = task?.state === 'updating';
-  if (task) return { message: `正在执行“${task.title}”`, ...(!updates && { stop() {} }) };
+  const works: Work[] = readTasks(records)
+    .filter(task => isTaskRunning(task) && isMeant('plan', task.id))
+    .map(task => ({
+      message: `正在执行“${task.title}”`,
+      ...(task.state !== 'updating' && { stop: () => stopTask(task, records) }),
+    }));
   const job = writingJob(records);
-  if (job && (isMeant('job', job.id) || isMeant('run', runId(job)) || isMeant('session', job.session_id)))
-    return { message: `正在${job.label}，已写入的内容会保留`, stop: () => stopWriting(job, sidecar) };
+  if (
+    job &&
+    (isMeant('job', job.id) || isMeant('run', runId(job.session_id)) || isMeant('session', job.session_id))
+  )
+    works.push({
+      message: `正在${job.label}，已写入的内容会保留`,
+      stop: () => stopWriting(job, sidecar),
+    });
   const session = answeringSession();
-  return session && isMeant('session', session)
-    ? { message: '正在回答你的指令', stop: stopAnswer }
-    : undefined;
+  if (session && isMeant('session', session)) works.push({ message: '正在回答你的指令', stop: stopAnswer });
+  return works;
 }
 
 function remove(request: Request, sidecar: Sidecar): void {
@@ -92,14 +102,17 @@ function remove(request: Request, sidecar: Sidecar): void {
     return void removal(requiredText(request, 'id'), sidecar, request);
   }
   for (const { id } of readTasks(records)) removeTask(records, id);
-  for (const { id } of readSessions(records)) removeWholeSession(id, sidecar);
+  removeSessions(new Set(readSessions(records).map(({ id }) => id)), sidecar);
   forgetProducts(records);
 }
 
-function removeWholeSession(id: string, sidecar: Sidecar): void {
+/** With all that was said and done in them. */
+function removeSessions(ids: ReadonlySet<string>, sidecar: Sidecar): void {
   const { records } = sidecar;
-  for (const message of readMessages(records, id)) removeMessage(message.id, sidecar);
-  for (const job of readJobs(records)) if (job.session_id === id) removeJob(records, job.id);
-  removeRun(records, runId({ session_id: id }));
-  removeSession(records, id);
+  for (const { id, session_id } of readMessages(records)) if (ids.has(session_id)) removeMessage(id, sidecar);
+  for (const { id, session_id } of readJobs(records)) if (ids.has(session_id)) removeJob(records, id);
+  for (const id of ids) {
+    removeRun(records, runId(id));
+    removeSession(records, id);
+  }
 }

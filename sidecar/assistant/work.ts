@@ -38,7 +38,6 @@ type Proposal = Pick<StoredJob, 'session_id' | 'title' | 'label' | 'operations'>
 
 /** The last run of a session. */
 interface StoredRun extends AssistantRun {
-  session_id: string;
   job_id: string;
 }
 
@@ -73,18 +72,19 @@ export function readJobs(records: Records): readonly StoredJob[] {
 }
 
 function readRun(records: Records, sessionId: string): StoredRun | undefined {
-  return records.readAll(RUNS).find(({ session_id }) => session_id === sessionId);
+  return records.read(RUNS, runId(sessionId));
 }
 
-export function runId(job: Pick<StoredJob, 'session_id'>): string {
-  return `run-${job.session_id}`;
+export function runId(sessionId: string): string {
+  return `run-${sessionId}`;
 }
 
 /** Its run goes with it: without the job, nobody could go on with the run. */
 export function removeJob(records: Records, id: string): void {
+  const job = records.read(JOBS, id);
+  const run = job && readRun(records, job.session_id);
+  if (run?.job_id === id) removeRun(records, run.id);
   records.remove(JOBS, id);
-  const run = records.readAll(RUNS).find(({ job_id }) => job_id === id);
-  if (run) removeRun(records, run.id);
 }
 
 export function removeRun(records: Records, id: string): void {
@@ -250,6 +250,6 @@ function saveJob(records: Records, job: StoredJob): void {
 function saveRun(records: Records, job: StoredJob, news: Pick<AssistantRun, 'status' | 'error'>): void {
   const done = job.operations.filter(({ state }) => state === WRITTEN);
   const calls = Object.fromEntries(done.map(({ payload }) => [payload.table, payload.fields]));
-  const { id: job_id, session_id, label } = job;
-  records.write(RUNS, runId(job), { id: runId(job), session_id, job_id, label, calls, ...news });
+  const id = runId(job.session_id);
+  records.write(RUNS, id, { id, job_id: job.id, label: job.label, calls, ...news });
 }
