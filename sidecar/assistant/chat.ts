@@ -7,11 +7,17 @@ import { asList, isRecord, requiredText, text } from '../../contract/payload.ts'
 import { MODEL_BUSY } from '../../contract/phrases.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
-import type { Kind } from '../database.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { answerTo } from './answers.ts';
-import { addMessage, attachmentPath, findSession } from './sessions.ts';
+import {
+  addMessage,
+  attachmentPath,
+  findSession,
+  removeFiles,
+  type StoredMessage,
+  UNANSWERED,
+} from './sessions.ts';
 import { writingJob } from './work.ts';
 
 export const chatCommands = {
@@ -23,9 +29,6 @@ interface SentFile {
   size: number;
   data: string;
 }
-
-/** The sessions with an instruction that has no answer yet, by their ids. */
-const UNANSWERED: Kind<string> = { name: 'assistant_unanswered' };
 
 const INTERRUPTED = '软件中途关闭了，这条指令没有处理完。请再发送一次。';
 /** How much of an answer comes at once. */
@@ -62,11 +65,7 @@ async function takeInstruction(instruction: Instruction, sidecar: Sidecar): Prom
   const stop = new AbortController();
   answering = { session_id, stop };
   try {
-    const attachments = await storeFiles(id, files, sidecar);
-    records.change(() => {
-      addMessage(records, { id, session_id, role: 'user', content, attachments });
-      records.write(UNANSWERED, session_id, session_id);
-    });
+    await storeInstruction({ id, session_id, role: 'user', content }, files, sidecar);
     const answer = answerTo(content, session_id, sidecar);
     await speak(answer.text, session_id, stop.signal, sidecar);
     records.change(() => {
@@ -74,9 +73,7 @@ async function takeInstruction(instruction: Instruction, sidecar: Sidecar): Prom
       storeAnswer(session_id, answer.text, sidecar);
     });
   } catch (error) {
-    if (!stop.signal.aborted) throw error;
-    records.remove(UNANSWERED, session_id);
-    throw refuse('已停止', 'stopped');
+    throw stop.signal.aborted ? refuse('已停止', 'stopped') : error;
   } finally {
     answering = null;
   }
@@ -97,16 +94,31 @@ function sentFile(file: object): SentFile {
   return { name: requiredText(file, 'name'), size: Buffer.byteLength(data, 'base64'), data };
 }
 
-/** The files get names of their own: those of the seller may mean another place on the disk. */
-function storeFiles(messageId: string, files: SentFile[], { root }: Sidecar): Promise<MessageAttachment[]> {
-  return Promise.all(
-    files.map(async ({ name, data }, index): Promise<MessageAttachment> => {
+/** When it can't be stored, such as on a full disk, none of its files stays behind. */
+async function storeInstruction(
+  message: Omit<StoredMessage, 'attachments'>,
+  files: SentFile[],
+  sidecar: Sidecar,
+): Promise<void> {
+  const { records, root } = sidecar;
+  const { id, session_id } = message;
+  const attachments: MessageAttachment[] = [];
+  try {
+    for (const { name, data } of files) {
+      // Not the seller's own name: it may mean another place on the disk.
       const extension = extensionOf(name);
-      const path = attachmentPath(messageId, `${index + 1}.${extension}`);
-      await replaceFile(join(root, path), Buffer.from(data, 'base64'));
-      return { name, kind: IMAGE_EXTENSIONS.includes(extension) ? 'image' : 'text', src: path };
-    }),
-  );
+      const src = attachmentPath(id, `${attachments.length + 1}.${extension}`);
+      await replaceFile(join(root, src), Buffer.from(data, 'base64'));
+      attachments.push({ name, kind: IMAGE_EXTENSIONS.includes(extension) ? 'image' : 'text', src });
+    }
+    records.change(() => {
+      addMessage(records, { ...message, attachments });
+      records.write(UNANSWERED, session_id, session_id);
+    });
+  } catch (error) {
+    removeFiles(id, sidecar);
+    throw error;
+  }
 }
 
 async function speak(answer: string, session_id: string, signal: AbortSignal, sidecar: Sidecar) {

@@ -20,6 +20,8 @@ export interface StoredMessage extends AssistantMessage {
 const SESSIONS: Kind<AssistantSession> = { name: 'assistant_sessions' };
 const MESSAGES: Kind<StoredMessage> = { name: 'assistant_messages' };
 const CURRENT: Kind<string> = { name: 'assistant_current' };
+/** The sessions with an instruction that has no answer yet, by their ids. */
+export const UNANSWERED: Kind<string> = { name: 'assistant_unanswered' };
 
 /** Below this folder, each message has one with its attachments. */
 const ATTACHMENTS = 'runtime/assistant';
@@ -61,13 +63,18 @@ export function addMessage(records: Records, message: StoredMessage): void {
 
 export function removeSession(records: Records, id: string): void {
   records.remove(SESSIONS, id);
+  records.remove(UNANSWERED, id);
   if (currentSession(records) === id) records.remove(CURRENT, 'session');
 }
 
 /** The files of its attachments go with it. */
-export function removeMessage(id: string, { records, root }: Sidecar): void {
-  records.remove(MESSAGES, id);
-  void rm(attachmentFolder(root, id), { recursive: true, force: true }).catch(() => {});
+export function removeMessage(id: string, sidecar: Sidecar): void {
+  sidecar.records.remove(MESSAGES, id);
+  removeFiles(id, sidecar);
+}
+
+export function removeFiles(messageId: string, { root }: Sidecar): void {
+  void rm(join(root, ATTACHMENTS, messageId), { recursive: true, force: true }).catch(() => {});
 }
 
 export function removeAttachment(id: string, index: number, { records, root }: Sidecar): void {
@@ -77,10 +84,6 @@ export function removeAttachment(id: string, index: number, { records, root }: S
   const attachments = message.attachments.filter(attachment => attachment !== removed);
   records.write(MESSAGES, id, { ...message, attachments });
   if (removed.src) void rm(join(root, removed.src), { force: true }).catch(() => {});
-}
-
-export function attachmentFolder(root: string, messageId: string): string {
-  return join(root, ATTACHMENTS, messageId);
 }
 
 /** Where a file of a message lies below the project root. */
