@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Instruction, MessageAttachment } from '../../contract/assistant.ts';
@@ -61,7 +62,8 @@ async function takeInstruction(instruction: Instruction, sidecar: Sidecar): Prom
   const files = sentFiles(instruction);
   if (answering || writingJob(records)) throw refuse(MODEL_BUSY, 'busy');
   if (!content && files.length === 0) throw refuse('请先写下要做的事', 'empty');
-  const id = records.nextId('m');
+  // Nothing is written before the first wait: what is refused on a full disk must not go on.
+  const id = randomUUID();
   const stop = new AbortController();
   answering = { session_id, stop };
   try {
@@ -100,17 +102,10 @@ async function storeInstruction(
   files: SentFile[],
   sidecar: Sidecar,
 ): Promise<void> {
-  const { records, root } = sidecar;
+  const { records } = sidecar;
   const { id, session_id } = message;
-  const attachments: MessageAttachment[] = [];
   try {
-    for (const { name, data } of files) {
-      // Not the seller's own name: it may mean another place on the disk.
-      const extension = extensionOf(name);
-      const src = attachmentPath(id, `${attachments.length + 1}.${extension}`);
-      await replaceFile(join(root, src), Buffer.from(data, 'base64'));
-      attachments.push({ name, kind: IMAGE_EXTENSIONS.includes(extension) ? 'image' : 'text', src });
-    }
+    const attachments = await storeFiles(id, files, sidecar);
     records.change(() => {
       addMessage(records, { ...message, attachments });
       records.write(UNANSWERED, session_id, session_id);
@@ -119,6 +114,18 @@ async function storeInstruction(
     removeFiles(id, sidecar);
     throw error;
   }
+}
+
+/** The files get names of their own: those of the seller may mean another place on the disk. */
+async function storeFiles(messageId: string, files: SentFile[], { root }: Sidecar) {
+  const stored: MessageAttachment[] = [];
+  for (const { name, data } of files) {
+    const extension = extensionOf(name);
+    const src = attachmentPath(messageId, `${stored.length + 1}.${extension}`);
+    await replaceFile(join(root, src), Buffer.from(data, 'base64'));
+    stored.push({ name, kind: IMAGE_EXTENSIONS.includes(extension) ? 'image' : 'text', src });
+  }
+  return stored;
 }
 
 async function speak(answer: string, session_id: string, signal: AbortSignal, sidecar: Sidecar) {
