@@ -1,34 +1,27 @@
 import type { JobOperation } from '../../contract/assistant.ts';
 import { LONGEST_GROUP, storeLabel } from '../../contract/stores.ts';
 import type { Records } from '../database.ts';
-import type { Sidecar } from '../sidecar.ts';
 import { readStore, readStores, type Store, saveStore } from '../stores.ts';
-import type { Answer } from './answers.ts';
-import { proposeJob, type StoredOperation } from './work.ts';
+import type { Proposal, StoredOperation } from './work.ts';
 
 const NO_GROUP = '未分组';
 
-/** Proposes to put all stores into one group. */
-export function proposeGroup(group: string, session_id: string, sidecar: Sidecar): Answer {
+/** All stores get the same group. Without a proposal, there is nothing to write. */
+export function groupAll(group: string, records: Records): { text: string; proposal?: Proposal } {
   if (group.length > LONGEST_GROUP) return { text: `分组名称最多 ${LONGEST_GROUP} 个字，请换一个短的。` };
-  const stores = readStores(sidecar.records);
+  const stores = readStores(records);
   if (stores.length === 0) return { text: '还没有店铺。请先在“店铺管理”里同步店铺。' };
   const others = stores.filter(store => groupOf(store) !== group);
   if (others.length === 0) return { text: `${stores.length} 家店铺的分组已经是“${group}”，不用写入。` };
   return {
     text: `已列出 ${others.length} 家店铺的新分组，还没有写入。\n请先核对内容，确认后才会写入。`,
-    act: () =>
-      void proposeJob(
-        {
-          session_id,
-          title: `把 ${others.length} 家店铺的分组改为“${group}”`,
-          label: '修改店铺分组',
-          summary: `共 ${others.length} 家店铺`,
-          summary_detail: '只改分组，不影响商品和上架任务',
-          operations: others.map(store => changeOf(store, group)),
-        },
-        sidecar,
-      ),
+    proposal: {
+      title: `把 ${others.length} 家店铺的分组改为“${group}”`,
+      label: '修改店铺分组',
+      summary: `共 ${others.length} 家店铺`,
+      summary_detail: '只改分组，不影响商品和上架任务',
+      operations: others.map(store => changeOf(store, group)),
+    },
   };
 }
 

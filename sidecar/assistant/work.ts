@@ -33,7 +33,8 @@ export interface StoredJob extends AssistantJob {
   label: string;
 }
 
-type Proposal = Pick<StoredJob, 'session_id' | 'title' | 'label' | 'operations'> &
+/** What a new job says. */
+export type Proposal = Pick<StoredJob, 'title' | 'label' | 'operations'> &
   Pick<AssistantJob['context'], 'summary' | 'summary_detail'>;
 
 /** The last run of a session. */
@@ -112,7 +113,8 @@ function ended(job: StoredJob, status: '已取消' | '已替代'): StoredJob {
 
 /** Takes the place of what the assistant has proposed before in this session, and nobody has agreed to. */
 export function proposeJob(
-  { session_id, title, label, operations, summary, summary_detail }: Proposal,
+  { title, label, operations, summary, summary_detail }: Proposal,
+  session_id: string,
   { records }: Sidecar,
 ): void {
   for (const job of readJobs(records))
