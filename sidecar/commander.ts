@@ -101,9 +101,9 @@ export function isTaskRunning({ state }: CommanderTask): boolean {
   return state === 'running' || state === 'stopping' || state === 'updating';
 }
 
-/** No further step is sent. */
-export function stopTask(task: CommanderTask, records: Records): void {
-  saveAs('stopping', task, records);
+/** No step follows the one that runs. */
+export function stopTask(task: CommanderTask, records: Records): CommanderTask {
+  return saveAs(records.read(SENT_STEPS, task.id) ? 'stopping' : 'cancelled', task, records);
 }
 
 /** The answer to a step that was sent finds nothing more. */
@@ -129,8 +129,7 @@ function controlTask(request: CommanderTaskControl, sidecar: Sidecar): Commander
       return start(taskFor('resume', request, sidecar), sidecar);
     case 'stop': {
       const task = taskFor('stop', request, sidecar);
-      if (!records.read(SENT_STEPS, task.id)) return saveAs('cancelled', task, records);
-      if (task.state !== 'stopping') return saveAs('stopping', task, records);
+      if (task.state !== 'stopping') return stopTask(task, records);
       // The seller stops a second time: the step's answer may never come.
       records.remove(SENT_STEPS, task.id);
       return saveAs('cancelled', changeStep(task, { state: 'uncertain' }), records);

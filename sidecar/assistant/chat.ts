@@ -31,6 +31,7 @@ interface SentFile {
   data: string;
 }
 
+const ATTACHMENTS_UNREAD = '附件已保存，但没有读取：这台电脑没有连接语言模型。';
 const INTERRUPTED = '软件中途关闭了，这条指令没有处理完。请再发送一次。';
 /** How much of an answer comes at once. */
 const PIECE = 8;
@@ -69,10 +70,11 @@ async function takeInstruction(instruction: Instruction, sidecar: Sidecar): Prom
   try {
     await storeInstruction({ id, session_id, role: 'user', content }, files, sidecar);
     const answer = answerTo(content, session_id, sidecar);
-    await speak(answer.text, session_id, stop.signal, sidecar);
+    const said = files.length > 0 ? `${answer.text}\n${ATTACHMENTS_UNREAD}` : answer.text;
+    await speak(said, session_id, stop.signal, sidecar);
     records.change(() => {
       answer.act?.();
-      storeAnswer(session_id, answer.text, sidecar);
+      storeAnswer(session_id, said, sidecar);
     });
   } catch (error) {
     throw stop.signal.aborted ? refuse('已停止', 'stopped') : error;

@@ -48,14 +48,13 @@ export function deleteRecords({ stop, ...request }: Request, sidecar: Sidecar): 
   const key = canonicalDigest(request);
   if (pending.has(key)) return { pending: true };
   const works = worksOn(request, sidecar);
-  const [first] = works;
-  if (!first) {
+  if (works.length === 0) {
     remove(request, sidecar);
     return { done: true };
   }
-  const lasting = works.find(({ stop }) => !stop);
-  if (lasting) return { not_done: true, message: lasting.message };
-  if (!stop) return { running: true, message: first.message };
+  const message = works.map(work => work.message).join('，');
+  if (works.some(work => !work.stop)) return { not_done: true, message };
+  if (!stop) return { running: true, message };
   for (const work of works) work.stop?.();
   pending.add(key);
   setTimeout(() => {
@@ -72,23 +71,20 @@ export function deleteRecords({ stop, ...request }: Request, sidecar: Sidecar): 
 
 function worksOn(request: Request, sidecar: Sidecar): Work[] {
   const { records } = sidecar;
-  const isMeant = (kind: RecordDeletion['kind'], id: string) =>
+  const isMeant = (kind: RecordKind, id: string) =>
     request.action === 'clear' || (request.kind === kind && request.id === id);
-  const works: Work[] = readTasks(records)
+  const works = readTasks(records)
     .filter(task => isTaskRunning(task) && isMeant('plan', task.id))
-    .map(task => ({
-      message: `正在执行“${task.title}”`,
-      ...(task.state !== 'updating' && { stop: () => stopTask(task, records) }),
-    }));
+    .map((task): Work => {
+      const stop = () => stopTask(task, records);
+      return { message: `正在执行“${task.title}”`, ...(task.state !== 'updating' && { stop }) };
+    });
   const job = writingJob(records);
   if (
     job &&
     (isMeant('job', job.id) || isMeant('run', runId(job.session_id)) || isMeant('session', job.session_id))
   )
-    works.push({
-      message: `正在${job.label}，已写入的内容会保留`,
-      stop: () => stopWriting(job, sidecar),
-    });
+    works.push({ message: `正在${job.label}，已写入的内容会保留`, stop: () => stopWriting(job, sidecar) });
   const session = answeringSession();
   if (session && isMeant('session', session)) works.push({ message: '正在回答你的指令', stop: stopAnswer });
   return works;

@@ -1,6 +1,11 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type AssistantMessage, type AssistantSession, NEW_SESSION } from '../../contract/assistant.ts';
+import {
+  type AssistantMessage,
+  type AssistantSession,
+  type MessageAttachment,
+  NEW_SESSION,
+} from '../../contract/assistant.ts';
 import { count, requiredText } from '../../contract/payload.ts';
 import type { Kind, Records } from '../database.ts';
 import { refuse } from '../refusal.ts';
@@ -15,6 +20,7 @@ export const sessionsCommands = {
 
 export interface StoredMessage extends AssistantMessage {
   session_id: string;
+  attachments: MessageAttachment[];
 }
 
 const SESSIONS: Kind<AssistantSession> = { name: 'assistant_sessions' };
@@ -69,6 +75,8 @@ export function removeSession(records: Records, id: string): void {
 
 /** The files of its attachments go with it. */
 export function removeMessage(id: string, sidecar: Sidecar): void {
+  // Any other id may lead to somewhere else on the disk.
+  if (!sidecar.records.read(MESSAGES, id)) return;
   sidecar.records.remove(MESSAGES, id);
   removeFiles(id, sidecar);
 }
