@@ -13,6 +13,9 @@ test('an instruction changes only the part of a plan that it is about', () => {
     ['优化SKU文案', 'sku_copy'],
     ['修改SKU价格', 'full'],
     ['商品方案的标题改短一点', 'full'],
+    ['标题不要改，突出密封', 'full'],
+    ['不要修改标题，主图换成白底', 'images'],
+    ['把描述和标题都改短一点', 'full'],
   ])
     assert.equal(productInstructionScope(text ?? ''), scope, text);
 });

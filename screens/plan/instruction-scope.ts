@@ -11,6 +11,10 @@ const IMAGES = /(?:修改|优化|调整|重做).{0,14}(?:主图|详情图?|SKU�
 const TITLE_IN_SPEECH = /标题[^，。；、,;\s]{0,4}(?:改|换|缩短|重写)|(?:改|换|重写)[^，。；、,;]{0,8}标题/;
 const IMAGES_IN_SPEECH =
   /(?:主图|详情图|SKU图|第[一二三四五六七八九十\d]+张图)[^，。；、,;\s]{0,4}(?:改|换|重做|重画)/i;
+/** “标题不要改” names a part that stays as it is. */
+const KEPT =
+  /[^，。；、,;\s]*(?:不|勿|无需|(?<![特分])别)[要用必需能再]{0,2}(?:修|更|调|优|重|改|换|动|变)[^，。；、,;\s]*/g;
+const PARTS = [/标题/, /主图|详情图|SKU图|张图/i, /描述|属性/];
 
 /** Whether the seller wants the texts of the SKUs to be written anew. */
 export function isSkuCopyInstruction(text: string): boolean {
@@ -24,10 +28,12 @@ export function isProductPlanInstruction(text: string): boolean {
 
 /** The part of a plan that an instruction is about. */
 export function productInstructionScope(text: string): PlanScope {
-  if (isSkuCopyInstruction(text)) return 'sku_copy';
-  if (TITLE.test(text)) return 'title';
-  if (IMAGES.test(text)) return 'images';
-  if (WHOLE_PLAN.test(text)) return 'full';
-  if (TITLE_IN_SPEECH.test(text)) return 'title';
-  return IMAGES_IN_SPEECH.test(text) ? 'images' : 'full';
+  const wish = text.replace(KEPT, '');
+  if (isSkuCopyInstruction(wish)) return 'sku_copy';
+  if (TITLE.test(wish)) return 'title';
+  if (IMAGES.test(wish)) return 'images';
+  const namesSeveral = PARTS.filter(part => part.test(wish)).length > 1;
+  if (WHOLE_PLAN.test(wish) || namesSeveral) return 'full';
+  if (TITLE_IN_SPEECH.test(wish)) return 'title';
+  return IMAGES_IN_SPEECH.test(wish) ? 'images' : 'full';
 }
