@@ -179,8 +179,5 @@ export interface ShownJob {
   digest: string;
 }
 
-/** What to say when an instruction doesn't tell its product. */
-export const WHICH_PRODUCT = '请写明是哪个商品。要改当前商品，可以说“修改本款标题”。';
-
 /** The name of a session without an instruction. */
 export const NEW_SESSION = '新会话';

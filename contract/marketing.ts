@@ -136,7 +136,8 @@ export interface MarketingTask {
   revision: number;
   check: MarketingCheck;
   stores: { store_id: string; store_name: string; count: number; status: string; message: string }[];
-  product_results: { product_id: string; status: string; error: string }[];
+  /** `name` also says in which store it is. */
+  product_results: { product_id: string; name?: string; status: string; error: string }[];
   execution_id: string;
   execution_ref: string;
   execution_error: string;
@@ -174,20 +175,20 @@ export function isPromotion({ kind }: Pick<Form, 'kind'>): boolean {
 }
 
 /** Ends when its stock is sold out. */
-export function endsWithStock({ kind, promotion_type }: Form): boolean {
-  return kind === 'promotion' && promotion_type === 'stock';
+export function endsWithStock(form: Form): boolean {
+  return isPromotion(form) && form.promotion_type === 'stock';
 }
 
-export function endsWithTime({ kind, promotion_type }: Form): boolean {
-  return kind === 'promotion' && promotion_type === 'time';
+export function endsWithTime(form: Form): boolean {
+  return isPromotion(form) && form.promotion_type === 'time';
 }
 
 export function isCoupon({ kind }: Form): boolean {
   return kind === 'coupon' || kind === 'repurchase';
 }
 
-export function tierCount({ kind, tiers }: Form): number {
-  return kind === 'promotion' ? tiers : 1;
+export function tierCount(form: Form): number {
+  return isPromotion(form) ? form.tiers : 1;
 }
 
 /** How many times a plan of this kind has: its start, and an end for each tier. */
@@ -206,7 +207,7 @@ export function hasTimes(form: Form): boolean {
 }
 
 export function isPerSku(form: Form, item: Pick<MarketingItem, 'dimension'>): boolean {
-  return form.kind === 'full' || (form.kind === 'promotion' && item.dimension === 'sku');
+  return form.kind === 'full' || (isPromotion(form) && item.dimension === 'sku');
 }
 
 /** Whether a product needs a stock for each tier. */

@@ -52,7 +52,7 @@ test('the help names a sentence that gives the open product another title', asyn
   const help = await page.$eval('.message:last-child', ({ textContent }) => textContent);
   const sentence = /“(.*标题)”/.exec(help)?.[1] ?? '';
   await say(sentence);
-  await says('已按你的要求更新“玻璃保鲜盒”的方案');
+  await says('已更新“玻璃保鲜盒”的标题');
   const changed = await title();
   assert.notEqual(changed, before);
   await button('打开商品方案').click();

@@ -68,6 +68,9 @@ test('a discount for what was published in two stores is found again, and regist
   await open('marketing');
   await says('限时限量购 · 元旦限时购');
   await says('¥34.90');
+  // The seller's own program may tell no more than this.
+  const untold = { errors: null, warnings: null, message: null, reason: null };
+  program.script({ ...SWITCHES, rules: [{ type: 'marketing.check', do: 'merge', result: untold }] });
   await button('检查方案').click();
   await says('方案检查通过');
 

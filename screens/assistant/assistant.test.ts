@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AssistantMessage, AssistantSession, Instruction } from '../../contract/assistant.ts';
-import { WHICH_PRODUCT } from '../../contract/assistant.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
 import { createAssistant } from './assistant.ts';
 
@@ -85,6 +84,7 @@ test('without a reply, the history tells whether an instruction has arrived', as
     };
     assistant.write('写入 家居');
     const isOver = assistant.send();
+    await pause(10);
     assert.equal(assistant.state().text, '');
     await assistant.read();
     await assistant.read();
@@ -146,7 +146,7 @@ test('without a product, an instruction for a plan goes nowhere', async () => {
   assistant.write('把标题改短一点');
   sent = [];
   await assistant.send();
-  assert.equal(assistant.state().outcome?.text, `本次指令：${WHICH_PRODUCT}`);
+  assert.match(assistant.state().outcome?.text ?? '', /^本次指令：请写明是哪个商品.*本款/);
   assert.equal(assistant.state().text, '把标题改短一点');
   assert.deepEqual(
     sent.filter(type => !type.startsWith('agent.')),

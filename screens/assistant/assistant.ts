@@ -6,6 +6,7 @@ import type {
 } from '../../contract/assistant.ts';
 import { checkAttachmentLimits } from '../../contract/assistant-attachments.ts';
 import type { PlanPage } from '../../contract/pages.ts';
+import type { PlanScope } from '../../contract/product-plan.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
@@ -15,12 +16,11 @@ import { startPolling } from '../kit/polling.ts';
 import { NO_LIMIT, READ_LIMIT } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
-import { isProductPlanInstruction, productInstructionScope } from '../plan/instruction-scope.ts';
 import { openProductPlanDialog } from '../plan/intake/open-dialog.ts';
 import { type AttachmentFile, readAttachmentFile } from '../plan/intake/read-file.ts';
 import type { Outcome } from '../plan/open-product/index.ts';
 import { clearAssistantRecords, STILL_DELETING } from './clear-records.ts';
-import { instructProduct, planPageOf } from './instruct-product.ts';
+import { instructProduct, planPageOf, planScopeOf, readPlannedProducts } from './instruct-product.ts';
 
 export interface AssistantOutcome extends Outcome {
   /** Where the seller finds what it speaks of. Without an id, it is the product whose plan is open. */
@@ -93,6 +93,8 @@ const OPENING: AssistantState = {
 };
 
 const NOT_ARRIVED = '这条指令没有送到助手，请再发送一次。';
+/** An answer writes nothing, so the seller can simply ask again. */
+const CHAT_LIMIT = { ...NO_LIMIT, unanswered: '助手中途停下了，请再发送一次。' };
 
 /** An instruction of this page that has no answer yet. */
 interface OwnRequest {
@@ -164,24 +166,30 @@ export function createAssistant(): Assistant {
     const { session, working, text, files } = state();
     const content = text.trim();
     if (working || own || !session || (!content && files.length === 0)) return;
-    const isAboutPlan = isProductPlanInstruction(content);
-    if (isAboutPlan && productInstructionScope(content) === 'full') {
-      openProductPlanDialog({ content, attachments: files.map(file => ({ ...file })) });
-      return;
-    }
     const lost = Promise.withResolvers<void>();
-    const request: OwnRequest = { idleReads: isAboutPlan ? -Infinity : 0, giveUp: lost.resolve };
+    const request: OwnRequest = { idleReads: -Infinity, giveUp: lost.resolve };
     own = request;
-    // Files aren't sent with an instruction for a plan.
-    const sent: Entered = { text, files: isAboutPlan ? [] : files };
-    change({ working: true, live: '', outcome: null, sent, text: '', files: isAboutPlan ? files : [] });
+    change({ working: true, live: '', outcome: null });
+    let scope: PlanScope | null = null;
     try {
-      const outcome = isAboutPlan
-        ? { ...(await instructProduct(content)), instruction: content }
+      const products = await readPlannedProducts();
+      if (own !== request) return;
+      scope = planScopeOf(content, products);
+      if (scope === 'full') {
+        own = null;
+        change({ working: false });
+        openProductPlanDialog({ content, attachments: files.map(file => ({ ...file })) });
+        return;
+      }
+      // Files aren't sent with an instruction for a plan.
+      change({ sent: { text, files: scope ? [] : files }, text: '', files: scope ? files : [] });
+      if (!scope) request.idleReads = 0;
+      const outcome = scope
+        ? { ...(await instructProduct(content, scope, products)), instruction: content }
         : await chat(session.id, content, files, lost.promise);
       if (own === request) change({ outcome });
     } catch (failure) {
-      const plan = isAboutPlan ? { page: planPageOf(content) } : undefined;
+      const plan = scope ? { page: planPageOf(scope) } : undefined;
       const outcome = { kind: 'error', text: `本次指令：${userErrorText(failure)}`, plan } as const;
       if (own === request) change({ outcome, text, files });
     }
@@ -203,7 +211,7 @@ export function createAssistant(): Assistant {
     const stopListening = window.listingApp.onEvent(({ type, text }) => {
       if (type === 'agent.delta') change({ live: state().live + String(text ?? '') });
     });
-    const answered = invokeInBackground('agent.chat', { session_id, content, attachments }, NO_LIMIT);
+    const answered = invokeInBackground('agent.chat', { session_id, content, attachments }, CHAT_LIMIT);
     const isLost = await Promise.race([answered.then(() => false), lost.then(() => true)]).finally(
       stopListening,
     );

@@ -1,32 +1,53 @@
+import type { JobView } from '../../contract/listing-jobs.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanScope } from '../../contract/product-plan.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
-import { generatePlan, PLAN_PLACE } from '../plan/generate-plan.ts';
-import { productInstructionScope } from '../plan/instruction-scope.ts';
+import { generatePlan, hasPlan, PLAN_PLACE } from '../plan/generate-plan.ts';
+import {
+  isProductPlanInstruction,
+  productInstructionScope,
+  withoutNames,
+} from '../plan/instruction-scope.ts';
 import { openProduct } from '../plan/open-product/open-products.ts';
 import { untilLeft } from '../plan/open-product/until-left.ts';
 import { productName } from '../plan/product-picker.tsx';
 import type { AssistantOutcome } from './assistant.ts';
 import { meantProduct } from './meant-product.ts';
 
-const PAGES: Partial<Record<PlanScope, PlanPage>> = {
-  title: 'plan-copy',
-  sku_copy: 'plan-copy',
-  images: 'plan-images',
+/** What the seller calls the parts of a plan, and where they see them. */
+const PARTS: Record<PlanScope, { name: string; page: PlanPage }> = {
+  title: { name: '标题', page: 'plan-copy' },
+  sku_copy: { name: 'SKU文案', page: 'plan-copy' },
+  spec_names: { name: '规格名称', page: 'plan-copy' },
+  images: { name: '图片规划', page: 'plan-images' },
+  full: { name: '商品方案', page: 'plan-basic' },
 };
 
 /** Where the seller sees the part of a plan that an instruction is about. */
-export function planPageOf(text: string): PlanPage {
-  return PAGES[productInstructionScope(text)] ?? 'plan-basic';
+export function planPageOf(scope: PlanScope): PlanPage {
+  return PARTS[scope].page;
 }
 
-/** Has the part of a product's plan made anew that the instruction is about. Fails when nothing was made. */
-export async function instructProduct(text: string): Promise<AssistantOutcome> {
+export async function readPlannedProducts(): Promise<JobView[]> {
   const jobs = await invokeInBackground('sop.list', { rows: true }, READ_LIMIT);
-  const products = jobs.filter(({ preparation }) => preparation);
+  return jobs.filter(({ preparation }) => preparation);
+}
+
+/** The part of a product's plan that an instruction is about. Null when it is about something else. */
+export function planScopeOf(text: string, products: readonly JobView[]): PlanScope | null {
+  const wish = withoutNames(text, products.map(productName));
+  return isProductPlanInstruction(wish) ? productInstructionScope(wish) : null;
+}
+
+/** Has this part of a product's plan made anew. Fails when nothing was made. */
+export async function instructProduct(
+  text: string,
+  scope: PlanScope,
+  products: readonly JobView[],
+): Promise<AssistantOutcome> {
   const meant = meantProduct(text, products, readStored(SELECTED_PLAN));
   const name = productName(meant);
   const product = openProduct(meant.id);
@@ -39,16 +60,21 @@ export async function instructProduct(text: string): Promise<AssistantOutcome> {
   invokeInBackground('agent.records', { action: 'reference', id: meant.id, name }).catch(() => {});
   fireWindowEvent('plan-list-changed');
 
+  const isFirst = !hasPlan(job);
+  const { name: part } = PARTS[isFirst ? 'full' : scope];
   let isMade = false;
   await untilLeft(product, async () => {
     isMade = Boolean(await generatePlan(product, text));
   });
   fireWindowEvent('plan-list-changed');
-  const outcome = product.state().outcomes[PLAN_PLACE];
+  const { job: planned, outcomes } = product.state();
+  // With a first plan, the category is still being looked for.
+  if (isFirst && planned && hasPlan(planned)) isMade = true;
+  const outcome = outcomes[PLAN_PLACE];
   if (outcome?.kind === 'error') throw new Error(outcome.text);
-  const plan = { id: meant.id, page: planPageOf(text) };
+  const plan = { id: meant.id, page: planPageOf(scope) };
   if (outcome) return { ...outcome, plan };
   return isMade
-    ? { kind: 'success', text: `已按你的要求更新“${name}”的方案。`, plan }
+    ? { kind: 'success', text: `已${isFirst ? '生成' : '更新'}“${name}”的${part}，采用方案后生效。`, plan }
     : { kind: 'warning', text: `“${name}”还在处理，结果出来后会显示在“商品方案”里。`, plan };
 }

@@ -1,15 +1,20 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JobView } from '../../contract/listing-jobs.ts';
+import { planScopeOf } from './instruct-product.ts';
 import { meantProduct } from './meant-product.ts';
 
-const PRODUCTS = ['保鲜盒', '玻璃保鲜盒', '杯刷', '杯刷'].map(
+const PRODUCTS = ['保鲜盒', '玻璃保鲜盒', '杯刷', '杯刷', 'LED台灯'].map(
   (name, index) => ({ id: `${index}`, preparation: { name } }) as JobView,
 );
 
 test('an instruction means the product that it names, or the open one', () => {
   for (const [text, open, meant] of [
     ['把玻璃保鲜盒的标题改短一点', '0', '1'],
+    ['把保鲜盒的标题改成玻璃保鲜盒', '3', '0'],
+    ['修改本款标题，参考玻璃保鲜盒', '3', '3'],
+    ['标题改成玻璃保鲜盒家用', '3', /哪个商品/],
+    ['led台灯换个标题', '3', '4'],
     ['修改杯刷的标题', '3', '3'],
     ['修改杯刷的标题', '0', /几个商品都叫/],
     ['把本款标题改短一点', '0', '0'],
@@ -23,4 +28,17 @@ test('an instruction means the product that it names, or the open one', () => {
     if (typeof meant === 'string') assert.equal(find(), meant, text);
     else assert.throws(find, meant, text);
   }
+  assert.equal(meantProduct('修改本款标题', PRODUCTS.slice(0, 1), null).id, '0');
+});
+
+test('the name of a product tells nothing of the part that is meant', () => {
+  const named = ['标题贴纸', '加厚高硼硅玻璃保鲜盒三件套'].map(
+    name => ({ id: name, preparation: { name } }) as JobView,
+  );
+  for (const [text, scope] of [
+    ['修改标题贴纸的价格', null],
+    ['重做标题贴纸的主图', 'images'],
+    ['修改加厚高硼硅玻璃保鲜盒三件套的标题', 'title'],
+  ] as const)
+    assert.equal(planScopeOf(text, named), scope, text);
 });

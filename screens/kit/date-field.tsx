@@ -13,6 +13,8 @@ interface Props {
   disabled?: boolean;
   /** With the time of day as well. */
   withTime?: boolean;
+  /** The calendar begins with the last minute of a day, so that the chosen day still counts. */
+  isEnd?: boolean;
   /** YYYY-MM-DD, or YYYY-MM-DDTHH:mm; empty for none. */
   value: string;
   change(value: string): void;
@@ -26,6 +28,7 @@ export function DateField({
   label,
   disabled,
   withTime = false,
+  isEnd = false,
   value,
   change,
   earliest,
@@ -62,7 +65,7 @@ export function DateField({
         allowClear={false}
         disabled={disabled}
         format={withTime ? 'YYYY-MM-DDTHH:mm' : 'YYYY-MM-DD'}
-        showTime={withTime}
+        showTime={withTime && isEnd ? { defaultOpenValue: dayjs(earliest).endOf('day') } : withTime}
         showNow={!withTime}
         minDate={earliest ? dayjs(earliest) : undefined}
         maxDate={latest ? dayjs(latest).endOf('day') : undefined}

@@ -32,9 +32,9 @@ export async function withTimeLimit<T>(
   answer: Promise<T>,
   { limitMs = ANSWER_MS, unanswered }: TimeLimit = {},
 ): Promise<T> {
-  if (limitMs === Infinity) return answer;
   const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => late.reject(new Error(unanswered ?? UNANSWERED)), limitMs);
+  const giveUp = () => late.reject(new Error(unanswered ?? UNANSWERED));
+  const timer = limitMs === Infinity ? undefined : setTimeout(giveUp, limitMs);
   try {
     return await Promise.race([answer, late.promise]);
   } catch (failure) {

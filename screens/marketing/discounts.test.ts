@@ -32,9 +32,9 @@ test('a discount is read as sellers write it, and a doubtful one is refused', ()
     ['8.5', 'discount', 8.5],
     ['８。５折', 'discount', 8.5],
     ['', 'discount', null],
-    // It would be no discount, or one of 99 percent.
+    // It would be no discount, or one of 91.5 percent.
     ['85', 'discount', undefined],
-    ['0', 'discount', undefined],
+    ['0.85', 'discount', undefined],
   ];
   for (const [text, mode, value] of cases)
     if (value === undefined) assert.throws(() => typedDiscount(text, mode), text);

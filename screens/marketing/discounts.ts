@@ -24,7 +24,8 @@ export function typedDiscount(text: string, mode: DiscountMode): number | null {
   const typed = text.trim();
   if (mode === 'reduction' || typed === '') return typedReduction(typed);
   const tenths = typedNumber(typed.replace(/折$/, '')) ?? '';
-  if (!TENTHS.test(tenths) || Number(tenths) === 0) throw new Error(`折扣“${typed}”有误，打八五折请填 8.5`);
+  // Who types 0.85 means 85 % of the price, not 8.5 %.
+  if (!TENTHS.test(tenths) || Number(tenths) < 1) throw new Error(`折扣“${typed}”有误，打八五折请填 8.5`);
   return Number(tenths);
 }
 

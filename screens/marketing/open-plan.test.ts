@@ -27,6 +27,7 @@ async function openProgram(t: TestContext) {
   const { invoke } = startSidecar(t, root);
   const send = async (type: string, payload: { action?: string }) => {
     if (held?.type === type) await held.until;
+    if (lost[0] === `unsent ${payload.action}`) throw new Error(`${SIDECAR_ENDED}(1)`);
     const answer = await invoke(type as 'marketing.get', payload as { id: string });
     const index = lost.indexOf(payload.action ?? type);
     if (index < 0) return answer;
@@ -75,6 +76,8 @@ test('a save without an answer is no conflict, but a change from elsewhere is', 
 
   const latest = await invoke('marketing.get', { id });
   await invoke('marketing.save', { ...latest, form: { ...latest.form, name: '别处' } });
+  await plan.check();
+  assert.deepEqual([plan.state().isOutdated, plan.state().check], [true, null]);
   plan.patch({ note: '我的' });
   assert.equal(await plan.save(), false);
   assert.deepEqual([plan.state().isOutdated, await stored(invoke, id)], [true, '别处']);
@@ -84,6 +87,38 @@ test('a save without an answer is no conflict, but a change from elsewhere is', 
   const reopened = newPlan();
   await reopened.start();
   assert.equal(reopened.state().plan?.id, id);
+});
+
+test('what the seller takes back after a save without an answer is taken back in the stored plan, too', async t => {
+  const { invoke, plan } = await openProgram(t);
+  await plan.open();
+  const id = plan.state().plan?.id;
+  lost = ['marketing.save'];
+  plan.patch({ name: '减 50' });
+  assert.equal(await plan.save(), false);
+  // The second one is refused, because the first has arrived. Nobody learns that either.
+  lost = ['marketing.get'];
+  plan.patch({ name: '减 5' });
+  assert.equal(await plan.save(), false);
+  plan.patch({ name: '' });
+  assert.equal(plan.hasUnsavedEdits(), true);
+  assert.equal(await plan.leave(), true);
+  assert.deepEqual([await stored(invoke, id), questions], ['', []]);
+});
+
+test('a hand-over that arrives late is no failure any more', async t => {
+  const { invoke, plan } = await openProgram(t);
+  const items = await products(invoke, 5);
+  await plan.open();
+  plan.patch({ kind: 'promotion', name: '元旦', times: ['2027-02-01 08:00', '2027-02-04 23:59'], items });
+  await plan.save();
+  lost = ['unsent dispatch'];
+  assert.equal(await plan.handOver(), undefined);
+  assert.match(plan.state().failure, /可以再交一次/);
+  const { id = '', revision = 0 } = plan.state().plan ?? {};
+  await invoke('marketing.manage', { action: 'dispatch', id, revision });
+  await plan.readTasks();
+  assert.deepEqual([plan.state().failure, plan.state().wasFound], ['', true]);
 });
 
 test('a plan is handed over once, also when its answer is lost', async t => {
@@ -111,9 +146,17 @@ test('a plan is handed over once, also when its answer is lost', async t => {
   assert.equal(reopened.state().task, null);
   reopened.patch({ name: '元旦' });
   assert.deepEqual([reopened.state().task?.submitted, reopened.hasUnsavedEdits()], [true, false]);
+
+  // With a change, the stores would get a second activity.
+  reopened.patch({ name: '第二版' });
+  assert.equal(await reopened.handOver(), undefined);
+  assert.equal((await reopened.readTasks()).length, 1);
+  agrees = true;
+  assert.notEqual((await reopened.handOver())?.id, task?.id);
+  assert.deepEqual(questions, ['会再报名一个活动', '会再报名一个活动']);
 });
 
-test('a price that may be a typing error is handed over only with a yes', async t => {
+test('a price that may be a typing error, or was not applied, is held back', async t => {
   const { invoke, plan } = await openProgram(t);
   const items = await products(invoke, 29);
   await plan.open();
@@ -121,6 +164,10 @@ test('a price that may be a typing error is handed over only with a yes', async 
   assert.equal(await plan.handOver(), undefined);
   assert.equal((await plan.readTasks()).length, 0);
   agrees = true;
+  plan.changeBulk({ mode: 'reduction', values: [8] });
+  assert.equal(await plan.handOver(), undefined);
+  assert.match(plan.state().failure, /还没有应用/);
+  plan.changeBulk({ mode: 'reduction', values: [null] });
   assert.ok(await plan.handOver());
 });
 

@@ -1,12 +1,13 @@
-import type {
-  Discount,
-  ListedMarketingPlan,
-  MarketingCapabilities,
-  MarketingCheck,
-  MarketingForm,
-  MarketingPlan,
-  MarketingTask,
-  MarketingTemplate,
+import {
+  type Discount,
+  type ListedMarketingPlan,
+  type MarketingCapabilities,
+  type MarketingCheck,
+  type MarketingForm,
+  type MarketingPlan,
+  type MarketingTask,
+  type MarketingTemplate,
+  mayStartAgain,
 } from '../../contract/marketing.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../contract/phrases.ts';
 import type { Ask } from '../kit/actions/index.ts';
@@ -17,10 +18,10 @@ import { keepEqual } from '../kit/keep-equal.ts';
 import type { Guarded } from '../kit/keep-window-open.ts';
 import { oneAtATime } from '../kit/one-at-a-time.ts';
 import { readStored, writeStored } from '../kit/storage.ts';
-import { READ_LIMIT, SAVE_LIMIT, type TimeLimit, withTimeLimit } from '../kit/time-limit.ts';
+import { READ_LIMIT, type TimeLimit, withTimeLimit } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
-import { isTypingTaken, mayLeaveTyping, settleTyping } from '../kit/unsaved-texts.ts';
-import { manage } from './manage.ts';
+import { forgetTyping, isTypingTaken, mayLeaveTyping, settleTyping } from '../kit/unsaved-texts.ts';
+import { manage, readCheck, readPlan, storeForm } from './commands.ts';
 
 export interface MarketingState {
   /** Undefined until they were read. */
@@ -31,6 +32,8 @@ export interface MarketingState {
   plan: MarketingPlan | null;
   /** The same with the seller's edits. Without any, it is the same object. */
   form: MarketingForm | null;
+  /** What was sent in saves without an answer. One of them may be stored. */
+  sent: readonly MarketingForm[];
   /** What runs now, such as “正在保存方案”; empty when nothing does. Meanwhile, the plan can't be changed. */
   work: string;
   /** What the last check of this version has found. A hand-over takes its place. */
@@ -43,7 +46,7 @@ export interface MarketingState {
   failure: string;
   /** Somebody else has changed the plan since it was opened, so it can't be saved. */
   isOutdated: boolean;
-  /** What the seller wants to apply to all products. */
+  /** What the seller wants to apply to all products. Without values when that is done. */
   bulk: Discount;
 }
 
@@ -79,10 +82,10 @@ const LAST_PLAN = 'marketing.selected';
 /** How long the seller waits for a save before they are asked whether to leave without it. */
 const LEAVE_MS = 3000;
 
-const HAND_OVER_LIMIT: TimeLimit = {
+const HAND_OVER_LIMIT = {
   limitMs: 15_000,
   unanswered: '软件没有答复，是否已交给助手还未知。可以再交一次，不会重复提交。',
-};
+} satisfies TimeLimit;
 const BUSY = '请等待当前保存完成';
 const SAVING = '正在保存方案';
 const OPENING = '正在打开方案';
@@ -92,6 +95,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   const { state, subscribe, change } = followedState<MarketingState>({
     plan: null,
     form: null,
+    sent: [],
     work: '',
     check: null,
     task: null,
@@ -101,12 +105,10 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     bulk: NO_BULK,
   });
   const inTurn = oneAtATime();
-  /** What was sent in a save without an answer. */
-  let unanswered: MarketingForm | null = null;
   let tasks: readonly MarketingTask[] = [];
   let leaving: Promise<boolean> | null = null;
 
-  const isEdited = () => state().form !== (state().plan?.form ?? null);
+  const isEdited = () => hasEdits(state());
 
   function tell(failure: unknown): void {
     if (failureText(failure).includes(REVISION_CONFLICT)) change({ isOutdated: true });
@@ -138,36 +140,45 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   async function readPlans(): Promise<void> {
     const plans = await invokeInBackground('marketing.list', {}, READ_LIMIT);
     const last = plans.find(({ id }) => id === readStored(LAST_PLAN));
-    const plan = last && !state().plan && (await invokeInBackground('marketing.get', last, READ_LIMIT));
-    change({ plans: withPlan(plans, state().plan) });
-    // The seller may have opened another one meanwhile.
-    if (plan && !state().plan && !state().work) show(plan);
+    try {
+      const plan = last && !state().plan && (await readPlan(last.id));
+      // The seller may have opened another one meanwhile.
+      if (plan && !state().plan && !state().work) show(plan);
+    } finally {
+      // One plan that can't be read doesn't keep the seller from the others.
+      change({ plans: withPlan(plans, state().plan) });
+    }
   }
 
   async function readTemplates(): Promise<void> {
-    change({ templates: await manage({ action: 'template_list' }, READ_LIMIT) });
+    change({ templates: await manage({ action: 'template_list' }) });
   }
 
   async function readCapabilities(): Promise<void> {
-    change({ capabilities: await manage({ action: 'capabilities' }, READ_LIMIT) });
+    change({ capabilities: await manage({ action: 'capabilities' }) });
   }
 
   async function readTasks(): Promise<readonly MarketingTask[]> {
-    tasks = await manage({ action: 'task_list' }, READ_LIMIT);
-    const { plan, work, task } = state();
-    if (!work && !isEdited()) change({ task: keepEqual(task, taskOf(plan) ?? task) });
+    // The seller's own program may answer nothing when there is none.
+    tasks = (await manage({ action: 'task_list' })) ?? [];
+    const { plan, work, task, failure } = state();
+    if (work || isEdited()) return tasks;
+    const newest = keepEqual(task, taskOf(plan) ?? task);
+    // What was handed over without an answer has arrived after all.
+    if (newest !== task && failure === HAND_OVER_LIMIT.unanswered) change({ failure: '', wasFound: true });
+    change({ task: newest });
     return tasks;
   }
 
   function taskOf(plan: MarketingPlan | null): MarketingTask | null {
-    return tasks.find(({ plan_id, revision }) => plan_id === plan?.id && revision === plan.revision) ?? null;
+    if (!plan) return null;
+    return tasks.find(({ plan_id, revision }) => plan_id === plan.id && revision === plan.revision) ?? null;
   }
 
   function show(plan: MarketingPlan): void {
-    unanswered = null;
     writeStored(LAST_PLAN, plan.id);
     change({
-      ...{ plan, form: plan.form, plans: withPlan(state().plans, plan), bulk: NO_BULK },
+      ...{ plan, form: plan.form, sent: [], plans: withPlan(state().plans, plan), bulk: NO_BULK },
       ...{ check: null, task: taskOf(plan), wasFound: false, isOutdated: false },
     });
   }
@@ -176,19 +187,24 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     const { plan } = state();
     if (!plan) return;
     const form = keepEqual(plan.form, next);
-    change({ form, check: null, task: form === plan.form ? taskOf(plan) : null, wasFound: false });
+    const task = hasEdits({ ...state(), form }) ? null : taskOf(plan);
+    change({ form, task, check: null, wasFound: false });
   }
 
   /** The stored plan with all edits. Throws when it can't be saved. */
   async function savedPlan(): Promise<MarketingPlan> {
-    const { plan, form } = state();
+    const { plan, form, sent } = state();
     if (!plan || !form) throw new Error('请先新建或选择一个方案');
     if (!isEdited()) return plan;
-    const answer = await store(plan, form);
+    change({ sent: [...sent, form] });
+    const answer = await storeForm(plan, form, sent).catch(failure => {
+      if (!leavesDoubt(failureText(failure))) change({ sent });
+      throw failure;
+    });
     const saved = { ...answer, form: keepEqual(form, answer.form) };
-    unanswered = null;
     change({
       plan: saved,
+      sent: [],
       // Nothing that was typed meanwhile is lost.
       form: state().form === form ? saved.form : state().form,
       plans: withPlan(state().plans, saved),
@@ -197,26 +213,12 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     return saved;
   }
 
-  async function store({ id, revision }: MarketingPlan, form: MarketingForm): Promise<MarketingPlan> {
-    const earlier = unanswered;
-    unanswered = form;
-    try {
-      return await invokeInBackground('marketing.save', { id, revision, form }, SAVE_LIMIT);
-    } catch (failure) {
-      if (!failureText(failure).includes(REVISION_CONFLICT)) throw failure;
-      const stored = await invokeInBackground('marketing.get', { id }, READ_LIMIT);
-      if (isSame(stored.form, form)) return stored;
-      // An earlier save has arrived, and only its answer was lost.
-      if (earlier && isSame(stored.form, earlier)) return store(stored, form);
-      throw failure;
-    }
-  }
-
   async function handOver(): Promise<MarketingTask | undefined> {
+    requireAppliedBulk(state());
     const plan = await savedPlan();
     const { id, revision } = plan;
-    const check = await invokeInBackground('marketing.check', { id }, READ_LIMIT);
-    const isAgreed = check.valid && (await agreesTo(check.warnings));
+    const check = await readCheck(plan);
+    const isAgreed = check.valid && (await agreesToAnother(plan)) && (await agreesTo(check.warnings));
     change({ check: isAgreed ? null : check, wasFound: false });
     if (!isAgreed) return undefined;
     try {
@@ -232,6 +234,20 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       change({ task, wasFound: true });
       return task;
     }
+  }
+
+  /** An edited plan doesn't change the activity that its last version has become: the stores get a second one. */
+  async function agreesToAnother(plan: MarketingPlan): Promise<boolean> {
+    const earlier = (await readTasks()).find(task => task.plan_id === plan.id && !mayStartAgain(task));
+    if (!earlier || taskOf(plan)) return true;
+    return ask({
+      title: '会再报名一个活动',
+      content: earlier.submitted
+        ? '这个方案修改前已经报名。原来的活动不会改变，也不会取消。'
+        : '这个方案修改前可能已经报名。请先到店铺后台核对活动。',
+      okText: '再报名一个',
+      cancelText: '返回',
+    });
   }
 
   /** A very low price may be a typing error, and buyers would get it. */
@@ -258,7 +274,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       cancelText: '返回',
       danger: true,
     });
-    if (agreed) change({ form: state().plan?.form ?? null });
+    if (agreed) change({ form: state().plan?.form ?? null, sent: [] });
     return agreed;
   }
 
@@ -280,9 +296,8 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     async open(id) {
       await run(OPENING, async () => {
         if (isEdited()) await savedPlan();
-        show(
-          await (id ? invokeInBackground('marketing.get', { id }) : invokeInBackground('marketing.create')),
-        );
+        // Without an answer, a second try answers the same new plan.
+        show(await (id ? readPlan(id) : invokeInBackground('marketing.create', {}, READ_LIMIT)));
       });
     },
     async openTemplate(id) {
@@ -307,16 +322,17 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       })) === true,
     async check() {
       await run('正在检查方案', async () => {
-        const { id } = await savedPlan();
-        change({ check: await invokeInBackground('marketing.check', { id }) });
+        change({ check: await readCheck(await savedPlan()) });
       });
     },
     handOver: () => run('正在交给助手', handOver),
     readTasks,
     async reload() {
+      // A refused text is dropped with the other edits, and doesn't have to be corrected first.
+      forgetTyping(document.body);
       await run(OPENING, async () => {
         const { plan } = state();
-        if (plan) show(await invokeInBackground('marketing.get', { id: plan.id }));
+        if (plan) show(await readPlan(plan.id));
       });
     },
     clearFailure: () => change({ failure: '' }),
@@ -332,8 +348,14 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   };
 }
 
-function isSame(one: MarketingForm, other: MarketingForm): boolean {
-  return keepEqual(one, other) === one;
+export function hasEdits({ plan, form, sent }: MarketingState): boolean {
+  return plan !== null && (form !== plan.form || sent.length > 0);
+}
+
+/** Who has typed a discount for all products and not applied it would hand over the old ones. */
+function requireAppliedBulk({ form, bulk }: MarketingState): void {
+  if (form?.items.length && bulk.values.some(value => value !== null))
+    throw new Error('全部商品的优惠还没有应用。请点“应用到全部”，或清空这个优惠');
 }
 
 /** The newest plan comes first. */

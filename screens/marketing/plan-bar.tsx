@@ -2,6 +2,7 @@ import { CheckCircleOutlined, RobotOutlined, SaveOutlined } from '@ant-design/ic
 import { message } from 'antd';
 import { mayStartAgain } from '../../contract/marketing.ts';
 import { ClosedReasonContext, RunButton } from '../kit/actions/index.ts';
+import { useIsTyping } from '../kit/unsaved-texts.ts';
 import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
 import { PlanNotice } from './plan-notice.tsx';
 import { taskNews } from './task-news.ts';
@@ -12,7 +13,9 @@ export function PlanBar() {
   const work = useOpenPlanPart(state => state.work);
   const task = useOpenPlanPart(state => state.task);
   const isBusy = work !== '';
-  const isHandedOver = task !== null && !mayStartAgain(task);
+  // What is being typed makes another version.
+  const isTyping = useIsTyping();
+  const isHandedOver = task !== null && !mayStartAgain(task) && !isTyping;
 
   async function save(): Promise<void> {
     if (await plan.save()) void message.success('本机方案已保存');
@@ -46,7 +49,9 @@ export function PlanBar() {
               uiRole="primary"
               icon={<RobotOutlined />}
               disabled={isBusy || isHandedOver}
-              disabledReason={isHandedOver ? '这个方案已经交给助手，不会重复提交' : undefined}
+              disabledReason={
+                isHandedOver ? '这个方案已经交给助手，不会重复提交。修改后可以另外报名一个活动' : undefined
+              }
               run={handOver}
             >
               交给AI智能助手

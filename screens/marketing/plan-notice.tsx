@@ -3,6 +3,7 @@ import { LOCAL_CHECK, type MarketingCheck } from '../../contract/marketing.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
+import { hasEdits } from './open-plan.ts';
 import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
 import { taskNews } from './task-news.ts';
 
@@ -10,6 +11,7 @@ import { taskNews } from './task-news.ts';
 export function PlanNotice() {
   const plan = useOpenPlan();
   const isOutdated = useOpenPlanPart(state => state.isOutdated);
+  const isEdited = useOpenPlanPart(hasEdits);
   const isBusy = useOpenPlanPart(state => state.work !== '');
   const failure = useOpenPlanPart(state => state.failure);
   const check = useOpenPlanPart(state => state.check);
@@ -22,7 +24,8 @@ export function PlanNotice() {
         className="marketing-notice"
         type="warning"
         showIcon
-        title="方案已在别处修改。重新读取会放弃你的修改。"
+        title={isEdited ? '方案已在别处修改。重新读取会放弃你的修改。' : '方案已在别处修改，请重新读取。'}
+        description={failure}
         action={
           <RunButton size="small" disabled={isBusy} run={plan.reload}>
             重新读取
@@ -70,12 +73,13 @@ function CheckNotice({ check }: { check: MarketingCheck }) {
   );
 }
 
-/** What comes next, unless this version was handed over already. */
+/** What comes next, or what has become of this version when it was handed over already. */
 function useCheckLine({ valid, message, reason }: MarketingCheck): string {
   const kind = useOpenPlanPart(state => state.form?.kind);
   const canExecute = useOpenPlanPart(state => state.capabilities?.browser_execution);
-  const isHandedOver = useOpenPlanPart(state => state.task !== null);
-  if (!canExecute || !valid || isHandedOver || !message.includes(LOCAL_CHECK)) return reason;
+  const task = useOpenPlanPart(state => state.task);
+  if (task) return taskNews(task).reason;
+  if (!canExecute || !valid || !message.includes(LOCAL_CHECK)) return reason;
   const next = kind === 'full' ? '，点击交给AI智能助手开始执行。' : '。交给AI智能助手后，会到店铺后台报名。';
   return `浏览器执行器已启用；此处${LOCAL_CHECK}${next}`;
 }

@@ -1,6 +1,7 @@
 import type { MarketingTask } from '../../contract/marketing.ts';
+import { userErrorText } from '../kit/error-text.ts';
 
-export interface TaskNews {
+interface TaskNews {
   type: 'info' | 'success' | 'warning' | 'error';
   title: string;
   reason: string;
@@ -26,8 +27,8 @@ function outcome({ status, execution_error, submitted, submit_intent }: Marketin
       ? { type: 'info', title: '正在报名活动', reason }
       : { type: 'warning', title: '报名结果待核验', reason };
   }
-  const reason = execution_error || '本次未提交平台；请查看任务状态';
+  const reason = userErrorText(execution_error) || '本次未提交平台；请查看任务状态';
   return status === '待执行'
-    ? { type: 'info', title: '已放入营销任务', reason }
+    ? { type: 'info', title: '已放入营销任务，还没有报名', reason }
     : { type: 'error', title: '活动没有报名', reason };
 }

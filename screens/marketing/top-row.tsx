@@ -6,7 +6,7 @@ import { SampleNote } from '../kit/page/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { KIND_NAMES } from './kind-names.ts';
 import { NewPlanButton } from './new-plan-button.tsx';
-import type { MarketingState } from './open-plan.ts';
+import { hasEdits } from './open-plan.ts';
 import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
 
 /** Where the products come from, and which plan is open. */
@@ -47,6 +47,7 @@ function PlanSelect() {
   const id = useOpenPlanPart(state => state.plan?.id);
   const isEdited = useOpenPlanPart(hasEdits);
   const plans = useOpenPlanPart(state => state.plans);
+  const edited = useOpenPlanPart(state => state.form);
   const titleId = useId();
   return (
     <section className="panel page-bar controls" aria-labelledby={titleId}>
@@ -57,10 +58,10 @@ function PlanSelect() {
         notFoundContent="还没有营销方案"
         // Its number would say nothing until the list is there.
         value={plans && id}
-        options={plans?.map(({ id, kind, name }) => ({
-          value: id,
-          label: `${KIND_NAMES[kind]} · ${name || '未命名'}`,
-        }))}
+        options={plans?.map(plan => {
+          const { kind, name } = (plan.id === id && edited) || plan;
+          return { value: plan.id, label: `${KIND_NAMES[kind]} · ${name || '未命名'}` };
+        })}
         choose={plan.open}
       />
       {id && (
@@ -73,10 +74,6 @@ function PlanSelect() {
       </div>
     </section>
   );
-}
-
-function hasEdits({ plan, form }: MarketingState): boolean {
-  return plan !== null && plan.form !== form;
 }
 
 function TemplateSelect() {

@@ -1,5 +1,6 @@
+import type { PlanScope } from '../../contract/product-plan.ts';
 import { repeatedSkus } from '../../contract/readiness/skus.ts';
-import { productInstructionScope } from './instruction-scope.ts';
+import { productInstructionScope, withoutNames } from './instruction-scope.ts';
 import type { OpenProduct, PlannedJob } from './open-product/index.ts';
 import { shownPlan } from './plan-editor/shown-plan.ts';
 import { fillFromFacts } from './sections/basic/attributes-from-facts.ts';
@@ -33,7 +34,7 @@ export async function generatePlan(product: OpenProduct, wish = '') {
     'sop.preparation_plan_generate',
     {
       content: wish.trim() ? wish : PLAN_INSTRUCTION,
-      scope: job && shownPlan(job).plan ? productInstructionScope(wish) : 'full',
+      scope: job && shownPlan(job).plan ? scopeIn(job, wish) : 'full',
       unified_image_system: true,
       // The texts of the first plan fill the draft.
       ...(isFirst && { product_plan_mode: true, image_content_version: 2 }),
@@ -52,6 +53,10 @@ export async function generatePlan(product: OpenProduct, wish = '') {
   if (outcomes[PLAN_PLACE]?.kind === 'warning') product.tell(PLAN_PLACE, isThere ? null : INTERRUPTED);
   if (isThere) await findCategory(product);
   return planned;
+}
+
+function scopeIn({ preparation }: PlannedJob, wish: string): PlanScope {
+  return productInstructionScope(withoutNames(wish, [preparation.name ?? '']));
 }
 
 /** The SKUs of a template have a size and a pack. With names for them, their texts can be changed before there is a store. */

@@ -2,23 +2,26 @@ import type { PlanScope } from '../../contract/product-plan.ts';
 
 const SKU_COPY =
   /(?:SKU|规格).{0,12}(?:文案|改写|优化)|(?:优化|改写|修改).{0,12}(?:SKU|规格)(?:文案|展示值|值)?/i;
-const NOT_SKU_COPY =
-  /商品经营方案|商品方案|经营方案|(?:SKU|规格)\s*图|(?:修改|设置|更新).{0,8}(?:SKU|规格)\s*(?:价格|售价|库存|编码)/i;
+const NOT_SKU_COPY = /商品经营方案|商品方案|经营方案|(?:SKU|规格)\s*(?:图|的?(?:价格|售价|库存|编码))/i;
 const WHOLE_PLAN = /商品经营方案|商品方案|经营方案/;
 const TITLE = /(?:只|仅).{0,6}标题|(?:修改|优化|调整).{0,8}(?:本款|当前商品)?标题/;
 const IMAGES = /(?:修改|优化|调整|重做).{0,14}(?:主图|详情图?|SKU图|第[一二三四五六七八九十\d]+张图)/i;
-/** “把标题改短一点”, “改一下标题” */
-const TITLE_IN_SPEECH = /标题[^，。；、,;\s]{0,4}(?:改|换|缩短|重写)|(?:改|换|重写)[^，。；、,;]{0,8}标题/;
+/** “把标题改短一点”, “帮我想个新标题” */
+const TITLE_IN_SPEECH =
+  /标题[^，。；、,;\s]{0,4}(?:改|换|缩短|重写|写短|优化|润色|精简|加上|去掉|删)|(?:改|换|重写|起个|想个|写个|生成|去掉|删)[^，。；、,;]{0,8}标题/;
 const IMAGES_IN_SPEECH =
   /(?:主图|详情图|SKU图|第[一二三四五六七八九十\d]+张图)[^，。；、,;\s]{0,4}(?:改|换|重做|重画)/i;
-/** “标题不要改” names a part that stays as it is. */
-const KEPT =
-  /[^，。；、,;\s]*(?:不|勿|无需|(?<![特分])别)[要用必需能再]{0,2}(?:修|更|调|优|重|改|换|动|变)[^，。；、,;\s]*/g;
+
+/** “标题不用改”, “价格不变”, “怎么改标题”: what the seller wants to keep, or only asks about. */
+const NO_WISH =
+  /[^，。；、,;？?\n]*(?:不(?=[改换])|不要|不用|不必|无需|(?<![特分个类性级区])别|怎么|怎样|如何|为什么|为啥)[^，。；、,;？?\n]*(?:改|换|动|优化|调整|重做|重写|重画)[^，。；、,;？?\n]*|[^，。；、,;？?\n]*(?:不变|不动)/g;
+
 const PARTS = [/标题/, /主图|详情图|SKU图|张图/i, /描述|属性/];
 
 /** Whether the seller wants the texts of the SKUs to be written anew. */
 export function isSkuCopyInstruction(text: string): boolean {
-  return SKU_COPY.test(text) && !NOT_SKU_COPY.test(text);
+  const wish = text.replace(NO_WISH, '');
+  return SKU_COPY.test(wish) && !NOT_SKU_COPY.test(wish);
 }
 
 /** Whether an instruction is about the plan of a product. */
@@ -26,9 +29,21 @@ export function isProductPlanInstruction(text: string): boolean {
   return WHOLE_PLAN.test(text) || productInstructionScope(text) !== 'full';
 }
 
+/**
+ * An instruction without the names of these products. Words of a name like “标题贴纸” mean no part of a plan, and a long name
+ * would stand between the words that belong together. All in small letters, as many sellers type.
+ */
+export function withoutNames(text: string, names: readonly string[]): string {
+  const longestFirst = names
+    .filter(Boolean)
+    .map(name => name.toLowerCase())
+    .toSorted((one, other) => other.length - one.length);
+  return longestFirst.reduce((rest, name) => rest.replaceAll(name, '本款'), text.toLowerCase());
+}
+
 /** The part of a plan that an instruction is about. */
 export function productInstructionScope(text: string): PlanScope {
-  const wish = text.replace(KEPT, '');
+  const wish = text.replace(NO_WISH, '');
   if (isSkuCopyInstruction(wish)) return 'sku_copy';
   if (TITLE.test(wish)) return 'title';
   if (IMAGES.test(wish)) return 'images';

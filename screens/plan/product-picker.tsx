@@ -17,9 +17,14 @@ export function productName({ id, code, form, preparation }: JobView): string {
 
 /** Chooses the product whose plan is open. */
 export function ProductPicker({ products, failure, selected, select }: Props) {
+  const seen = new Set<string>();
+  const repeated = new Set<string>();
+  for (const name of (products ?? []).map(productName)) (seen.has(name) ? repeated : seen).add(name);
   const options = (products ?? []).map(product => {
     const name = productName(product);
-    return { value: product.id, label: name, title: name };
+    // Two products can have the same name.
+    const label = repeated.has(name) && product.code ? `${name} · ${product.code}` : name;
+    return { value: product.id, label, title: label };
   });
   return (
     <Select

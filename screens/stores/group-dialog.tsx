@@ -1,14 +1,12 @@
 import { Input, message, Select } from 'antd';
 import { useId, useState } from 'react';
-import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
+import { LONGEST_GROUP, type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { storeGroup } from '../kit/store-filter.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { SAVE_LIMIT } from '../kit/time-limit.ts';
-
-const LONGEST_NAME = 30;
 
 interface Props {
   store: StoreRecord;
@@ -67,7 +65,7 @@ export function GroupDialog({ store, groups, onSaved, onClose }: Props) {
         <Input
           id={`${id}-name`}
           placeholder="输入新分组，留空则不分组"
-          maxLength={LONGEST_NAME}
+          maxLength={LONGEST_GROUP}
           value={name}
           onChange={({ target }) => setName(target.value)}
           onPressEnter={() => void saveStoreGroup()}

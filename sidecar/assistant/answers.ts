@@ -1,4 +1,3 @@
-import { WHICH_PRODUCT } from '../../contract/assistant.ts';
 import { proposeTask } from '../commander.ts';
 import { PROPOSED_TASK } from '../sample-commander-task.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -18,14 +17,16 @@ const HELP = [
   '“只改当前商品的标题”：重写“商品方案”里打开的那个商品的标题',
 ].join('\n');
 
-const GROUP = /^(?:写入|.{0,8}分组(?:改成|改为|设为))[\s:：]*(.+)$/s;
+/** “写入飞书” names no group. */
+const GROUP = /^(?:写入(?=[\s:：“"'‘])|.{0,8}分组(?:改成|改为|设为))[\s:：]*(.+)$/;
 const PLAN = /^.{0,4}计划.{0,2}$/;
 /** What the plan of a product has, and the seller can change there. */
-const PARTS_OF_PRODUCTS = /标题|主图|详情图|SKU|规格|卖点|文案|价格|售价|库存/i;
-const CAN_BE_MADE_ANEW = /标题|主图|详情图|文案/;
-const NAMES_PRODUCT = /本款|当前商品|这款商品/;
-const OTHER_PARTS =
-  '可以说“修改本款标题”或“优化本款SKU文案”。\n图片、价格、库存等，请在“商品方案”里直接修改。';
+const PARTS_OF_PRODUCTS = /标题|图|SKU|规格|卖点|文案|价|库存/i;
+const PRODUCT_HELP = [
+  '可以说“修改本款标题”或“优化本款SKU文案”。',
+  '“本款”是当前商品，也可以换成商品名称。',
+  '图片、价格、库存等，请在“商品方案”里直接修改。',
+].join('\n');
 
 /** Some sellers copy a sentence with its quotation marks. */
 const AROUND = /^[\s“”"'‘’]+|[\s“”"'‘’。.！!]+$/g;
@@ -39,6 +40,5 @@ export function answerTo(content: string, session_id: string, sidecar: Sidecar):
       text: `已列出任务“${PROPOSED_TASK.title}”，还没有执行。\n请打开“历史记录”，核对步骤后再确认。`,
       act: () => void proposeTask(PROPOSED_TASK, sidecar),
     };
-  if (!PARTS_OF_PRODUCTS.test(wish)) return { text: HELP };
-  return { text: CAN_BE_MADE_ANEW.test(wish) && !NAMES_PRODUCT.test(wish) ? WHICH_PRODUCT : OTHER_PARTS };
+  return { text: PARTS_OF_PRODUCTS.test(wish) ? PRODUCT_HELP : HELP };
 }

@@ -103,5 +103,6 @@ test('every sentence of the help leads to what it says', async t => {
   assert.match(await say(sidecar, '“写入 家居”', id), /已列出 3 家店铺/);
   assert.match(await say(sidecar, '计划。', id), /已列出任务/);
   assert.equal((await sidecar.invoke('commander.list')).length, 2);
-  assert.match(await say(sidecar, '把标题改短一点', id), /请写明是哪个商品.*本款/);
+  assert.match(await say(sidecar, '保鲜盒的标题太长了', id), /修改本款标题/);
+  assert.match(await say(sidecar, '写入飞书', id), /只听得懂/);
 });

@@ -77,7 +77,7 @@ function workOn(request: Request, sidecar: Sidecar): Work | undefined {
   if (task) return { message: `正在执行“${task.title}”`, ...(!updates && { stop() {} }) };
   const job = writingJob(records);
   if (job && (isMeant('job', job.id) || isMeant('run', runId(job)) || isMeant('session', job.session_id)))
-    return { message: `正在${job.label}`, stop: () => stopWriting(job, sidecar) };
+    return { message: `正在${job.label}，已写入的内容会保留`, stop: () => stopWriting(job, sidecar) };
   const session = answeringSession();
   return session && isMeant('session', session)
     ? { message: '正在回答你的指令', stop: stopAnswer }

@@ -1,5 +1,5 @@
 import type { JobOperation } from '../../contract/assistant.ts';
-import { storeLabel } from '../../contract/stores.ts';
+import { LONGEST_GROUP, storeLabel } from '../../contract/stores.ts';
 import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStore, readStores, type Store, saveStore } from '../stores.ts';
@@ -10,6 +10,7 @@ const NO_GROUP = '未分组';
 
 /** Proposes to put all stores into one group. */
 export function proposeGroup(group: string, session_id: string, sidecar: Sidecar): Answer {
+  if (group.length > LONGEST_GROUP) return { text: `分组名称最多 ${LONGEST_GROUP} 个字，请换一个短的。` };
   const stores = readStores(sidecar.records);
   if (stores.length === 0) return { text: '还没有店铺。请先在“店铺管理”里同步店铺。' };
   const others = stores.filter(store => groupOf(store) !== group);

@@ -25,13 +25,16 @@ import { now } from '../clock.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStore } from '../stores.ts';
 
+/** How many products are named with the same error. */
+const MOST_NAMED = 3;
+
 /** Checks the values that are known here. What the marketplace says of them, nobody asks. */
 export function checkForm(form: MarketingForm, sidecar: Sidecar): MarketingCheck {
-  const products = form.items.map(item => ({ item, name: nameOf(item, sidecar) }));
+  const products = form.items.map(item => ({ item, name: nameInStore(item, sidecar) }));
   const errors = [
     ...generalErrors(form),
     ...timeErrors(form, now(sidecar)),
-    ...products.flatMap(({ item, name }) => itemErrors(form, item).map(error => `${name}：${error}`)),
+    ...saidOnce(products.flatMap(({ item, name }) => itemErrors(form, item).map(error => ({ name, error })))),
   ];
   const warnings = products.flatMap(({ item, name }) =>
     lowPrices(form, item).map(warning => `${name}：${warning}`),
@@ -41,7 +44,17 @@ export function checkForm(form: MarketingForm, sidecar: Sidecar): MarketingCheck
   return { valid, errors, warnings, complete: valid, message, reason: message };
 }
 
-function nameOf(item: MarketingItem, { records }: Sidecar): string {
+/** What many products have in common is said once. Otherwise nobody would find the other errors. */
+function saidOnce(found: { name: string; error: string }[]): string[] {
+  return [...Map.groupBy(found, ({ error }) => error)].flatMap(([error, alike]) =>
+    alike.length > MOST_NAMED
+      ? `${alike[0]?.name} 等 ${alike.length} 件商品：${error}`
+      : alike.map(({ name }) => `${name}：${error}`),
+  );
+}
+
+/** A product can be in several stores of a plan. */
+export function nameInStore(item: MarketingItem, { records }: Sidecar): string {
   const store = readStore(records, item.store_id);
   return [store ? shortStoreName(store) : item.store_name, item.name].filter(Boolean).join(' · ');
 }
@@ -92,17 +105,21 @@ function hasPassed(time: string, now: Date): boolean {
 
 function itemErrors(form: MarketingForm, item: MarketingItem): string[] {
   const tiers = tierCount(form);
-  const perSku = isPerSku(form, item);
   const isMissing = (values: (number | null)[]) => values.length < tiers || values.some(value => !value);
   return [
     hasStocks(form, item) && isMissing(item.stocks) && '请填写库存',
     isCoupon(form) && !item.issue_count && '请填写发行张数',
-    perSku && item.skus.length === 0 && '请选择规格',
-    ...discountTargets(form, item).map(target => {
-      const error = discountError(target, tiers);
-      return error && perSku ? `${target.name}，${error}` : error;
-    }),
+    isPerSku(form, item) && item.skus.length === 0 && '请选择规格',
+    ...discountErrors(discountTargets(form, item), tiers),
   ].filter(error => error !== false);
+}
+
+/** Names the SKUs, unless all of them have the same error. */
+function discountErrors(targets: readonly DiscountTarget[], tiers: number): string[] {
+  const errors = targets.map(target => discountError(target, tiers));
+  const [first] = errors;
+  if (first && errors.every(error => error === first)) return [first];
+  return targets.flatMap(({ name }, index) => (errors[index] ? `${name}，${errors[index]}` : []));
 }
 
 function discountError(target: DiscountTarget, tiers: number): string | false {
@@ -116,13 +133,12 @@ function discountError(target: DiscountTarget, tiers: number): string | false {
 
 /** A price that is very low may be a typing error. */
 function lowPrices(form: MarketingForm, item: MarketingItem): string[] {
-  const lowest = discountTargets(form, item).flatMap(target => {
+  const cents = discountTargets(form, item).flatMap(target => {
     const price = priceOf(target);
     if (price === null || price < LOW_PRICE) return [];
-    return target.values
-      .slice(0, tierCount(form))
-      .map(value => (value === null ? null : discountedCents(price, value, target.mode)));
+    const values = target.values.slice(0, tierCount(form)).filter(value => value !== null);
+    return values.flatMap(value => discountedCents(price, value, target.mode) ?? []);
   });
-  const low = lowest.filter(cents => cents !== null).filter(cents => cents > 0 && yuan(cents) < LOW_PRICE);
+  const low = cents.filter(cents => cents > 0 && yuan(cents) < LOW_PRICE);
   return low.length > 0 ? [`优惠后只有 ${yuanText(yuan(Math.min(...low)))}`] : [];
 }

@@ -43,13 +43,15 @@ async function discount(sidecar: Sidecar, change: Partial<MarketingForm> = {}): 
 const dispatch = (sidecar: Sidecar, { id, revision }: MarketingPlan) =>
   sidecar.invoke('marketing.manage', { action: 'dispatch', id, revision }) as Promise<MarketingTask>;
 
-async function ended(sidecar: Sidecar): Promise<MarketingTask | undefined> {
+async function taskWhen(sidecar: Sidecar, isReached: (task: MarketingTask) => boolean) {
   for (;;) {
     const [task] = (await sidecar.invoke('marketing.manage', { action: 'task_list' })) as MarketingTask[];
-    if (task?.status !== '执行中') return task;
+    if (task && isReached(task)) return task;
     await pause(20);
   }
 }
+
+const ended = (sidecar: Sidecar) => taskWhen(sidecar, ({ status }) => status !== '执行中');
 
 test('a plan is checked as its kind of activity needs it', async t => {
   const root = testRoot();
@@ -90,6 +92,13 @@ test('a plan is checked as its kind of activity needs it', async t => {
       },
       [`${name}：${white.name}，优惠要低于售价`],
     ],
+    [
+      {
+        kind: 'full',
+        items: Array(4).fill({ ...item, skus: [white, blue].map(sku => ({ ...sku, values: [] })) }),
+      },
+      [`${name} 等 4 件商品：请填写优惠`],
+    ],
   );
   let { revision } = plan;
   for (const [change, errors] of cases) {
@@ -115,22 +124,25 @@ test('a version of a plan is registered once, however it ends', async t => {
     assert.equal((await dispatch(sidecar, plan)).id, waiting.id);
     const task = await ended(sidecar);
     const expected = marketing_executor === 'failed' ? ['失败', false] : ['待核验', true];
-    assert.deepEqual([task?.status, task?.submit_intent], expected);
+    assert.deepEqual([task.status, task.submit_intent], expected);
   }
 
   const next = await sidecar.invoke('marketing.save', { ...plan, form: { ...plan.form, name: '第二版' } });
   await assert.rejects(dispatch(sidecar, plan));
   await dispatch(sidecar, next);
-  assert.deepEqual((await ended(sidecar))?.submitted, true);
+  assert.deepEqual((await ended(sidecar)).submitted, true);
 });
 
 test('what was about to be submitted when the program ended is never sent again', async t => {
   const root = testRoot();
-  writeScript(root, { now: NOW, step_ms: 300, marketing_executor: 'done' });
+  const switches = { now: NOW, marketing_executor: 'done' } as const;
+  writeScript(root, { ...switches, step_ms: 500 });
   const sidecar = startSidecar(t, root);
   const plan = await discount(sidecar);
   await dispatch(sidecar, plan);
-  await pause(400);
+  // It submits in the next step, and the one after that never comes.
+  writeScript(root, { ...switches, step_ms: 60_000 });
+  await taskWhen(sidecar, ({ submit_intent }) => submit_intent);
   await sidecar.end();
   const next = startSidecar(t, root);
   const task = await dispatch(next, plan);
@@ -143,8 +155,9 @@ test('a template keeps what holds for other products, too', async t => {
   const sidecar = startSidecar(t, root);
   const plan = await discount(sidecar);
   // Whoever got no answer sends each step again.
-  for (const action of ['template_save', 'template_save'] as const)
-    await sidecar.invoke('marketing.manage', { action, id: plan.id });
+  const save = () => sidecar.invoke('marketing.manage', { action: 'template_save', id: plan.id });
+  await save();
+  await save();
   const [template, ...others] = (await sidecar.invoke('marketing.manage', {
     action: 'template_list',
   })) as MarketingTemplate[];

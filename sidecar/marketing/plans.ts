@@ -116,14 +116,15 @@ export function saveTemplate(planId: string, records: Records): null {
   const name = form.name || '未命名模板';
   const template_discount = form.items.length > 0 ? sharedDiscount(form) : form.template_discount;
   const kept = { ...form, template_discount, times: emptyTimes(form), items: [] };
-  const isKnown = records
+  const namesakes = records
     .readAll(TEMPLATES)
-    .filter(template => template.name === name)
-    .map(({ id }) => [id, records.read(TEMPLATES, id)?.form] as const)
-    .some(([template_id, known]) => isDeepStrictEqual(known, { ...kept, template_id }));
-  if (isKnown) return null;
+    .flatMap(({ id }) => records.read(TEMPLATES, id) ?? [])
+    .filter(template => template.form.name === form.name);
+  if (namesakes.some(known => isDeepStrictEqual(known.form, { ...kept, template_id: known.id }))) return null;
   const id = records.nextId('mt');
-  records.write(TEMPLATES, id, { id, name, form: { ...kept, template_id: id } });
+  // In the list, only their names tell them apart.
+  const number = namesakes.length > 0 ? `（${namesakes.length + 1}）` : '';
+  records.write(TEMPLATES, id, { id, name: name + number, form: { ...kept, template_id: id } });
   return null;
 }
 

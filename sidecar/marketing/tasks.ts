@@ -11,7 +11,7 @@ import { changeInBackground, type Kind, type Records } from '../database.ts';
 import type { Script } from '../protocol/script.ts';
 import { refuse, revisionConflict } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { checkForm } from './check.ts';
+import { checkForm, nameInStore } from './check.ts';
 import { findPlan } from './plans.ts';
 
 type MarketingExecutor = NonNullable<Script['marketing_executor']>;
@@ -69,7 +69,7 @@ export function dispatchPlan(request: { id: string; revision: number }, sidecar:
     source: '本机方案',
     revision: plan.revision,
     check,
-    ...resultsOf(plan, starts ? '执行中' : '待执行'),
+    ...resultsOf(plan, starts ? '执行中' : '待执行', sidecar),
     execution_id,
     execution_ref: execution_id,
     execution_error: starts ? '' : NOT_ENABLED,
@@ -115,7 +115,7 @@ function end(task: MarketingTask, ending: Ending, records: Records): void {
   });
 }
 
-function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus) {
+function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus, sidecar: Sidecar) {
   const stores = Map.groupBy(form.items, ({ store_id }) => store_id);
   return {
     status,
@@ -123,7 +123,10 @@ function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus) {
       ...{ store_id, count: items.length, status, message: '' },
       store_name: (items[0] as MarketingItem).store_name,
     })),
-    product_results: form.items.map(({ product_id }) => ({ product_id, status, error: '' })),
+    product_results: form.items.map(item => ({
+      ...{ product_id: item.product_id, name: nameInStore(item, sidecar) },
+      ...{ status, error: '' },
+    })),
   };
 }
 

@@ -26,6 +26,7 @@ export function BulkDiscount({ form }: { form: MarketingForm }) {
     if (!form) return;
     try {
       plan.patch({ items: applyBulkDiscount(form, bulk) });
+      plan.changeBulk({ mode, values: [] });
       void message.success(`已应用到 ${form.items.length} 件商品`);
     } catch (failure) {
       void message.error(failureText(failure));

@@ -11,7 +11,7 @@ import {
   tierCount,
 } from '../../../contract/marketing.ts';
 import { type StoreRecord, storeLabel } from '../../../contract/stores.ts';
-import { ActionButton, changeAround } from '../../kit/actions/index.ts';
+import { ActionButton, type ActionButtonProps, changeAround } from '../../kit/actions/index.ts';
 import { Card, EmptyState, RowActions, RowButton } from '../../kit/page/index.ts';
 import { marketingItemKey } from '../items.ts';
 import { useOpenPlan } from '../open-plan-context.ts';
@@ -42,6 +42,12 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
     () => new Map(stores?.map(store => [store.record_id, storeLabel(store)])),
     [stores],
   );
+  const choice: ActionButtonProps = {
+    uiRole: 'add',
+    disabled: !stores,
+    disabledReason: '店铺还没有读取成功，请看上方的提示',
+    onClick: chooseProducts,
+  };
   const tiers = tierCount(form);
   if (items.length === 0)
     return (
@@ -49,11 +55,7 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
         <EmptyState
           title="还没有商品"
           text="同一个活动可以加入几家店铺的商品。"
-          actions={
-            <ActionButton uiRole="add" onClick={chooseProducts}>
-              选择商品
-            </ActionButton>
-          }
+          actions={<ActionButton {...choice}>选择商品</ActionButton>}
         />
       </Card>
     );
@@ -111,7 +113,7 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
       title="参加商品"
       note={`${storeCount} 家店铺 · ${items.length}件`}
       actions={
-        <ActionButton size="small" uiRole="add" onClick={chooseProducts}>
+        <ActionButton size="small" {...choice}>
           选择商品
         </ActionButton>
       }

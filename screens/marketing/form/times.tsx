@@ -18,6 +18,7 @@ export function Times({ form }: { form: MarketingForm }) {
         <DateField
           label={label}
           withTime={withTime}
+          isEnd={index > 0}
           value={time.replace(' ', 'T')}
           change={chosen => plan.patch({ times: form.times.with(index, chosen.replace('T', ' ')) })}
           earliest={earlier.slice(0, 10)}
@@ -62,7 +63,7 @@ export function DailyHours({ form }: { form: MarketingForm }) {
 const HOUR = /^([01]?\d|2[0-3])(?:[:点时]([0-5]\d)?分?)?$/;
 
 /** A time of day as the seller types it: “8点”, “８：３０”. */
-export function typedHour(text: string): string {
+function typedHour(text: string): string {
   const typed = text.normalize('NFKC').trim();
   if (typed === '') return '';
   const [, hour, minute = '00'] = HOUR.exec(typed) ?? [];

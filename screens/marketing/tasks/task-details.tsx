@@ -6,7 +6,17 @@ import { StatusTag, statusTone } from '../../kit/tones.tsx';
 type ProductResult = MarketingTask['product_results'][number];
 
 const RESULT_COLUMNS: TableColumnType<ProductResult>[] = [
-  { title: '商品ID', dataIndex: 'product_id', width: 140 },
+  {
+    title: '商品ID',
+    width: 320,
+    ellipsis: true,
+    render: (_, { product_id, name }) => (
+      <span title={name}>
+        {product_id}
+        {name && <small className="hint"> {name}</small>}
+      </span>
+    ),
+  },
   { title: '状态', width: 120, render: (_, { status }) => <StatusTag status={status} /> },
   { title: '说明', render: (_, { error }) => (error ? userErrorText(error) : '—') },
 ];
