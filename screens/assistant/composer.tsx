@@ -3,6 +3,7 @@ import { Input } from 'antd';
 import { type ClipboardEvent, type KeyboardEvent, type RefObject, useRef } from 'react';
 import { ATTACHMENT_EXTENSIONS } from '../../contract/assistant-attachments.ts';
 import { ActionButton, changeAround, useFocusReturn } from '../kit/actions/index.ts';
+import { FilePicker } from '../kit/file-picker.tsx';
 import { useAssistant, useAssistantPart } from './assistant-context.ts';
 
 const ACCEPTED = ATTACHMENT_EXTENSIONS.map(extension => `.${extension}`).join();
@@ -98,19 +99,7 @@ function Attachments() {
           />
         </span>
       ))}
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        accept={ACCEPTED}
-        hidden
-        aria-label="附件"
-        onChange={({ target }) => {
-          void addFiles([...(target.files ?? [])]);
-          // The same files can be chosen again.
-          target.value = '';
-        }}
-      />
+      <FilePicker ref={picker} name="附件" accept={ACCEPTED} take={addFiles} />
     </section>
   );
 }

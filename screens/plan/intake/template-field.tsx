@@ -7,6 +7,7 @@ import {
 import { useRef } from 'react';
 import type { TemplatePreview } from '../../../contract/product-entry.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
+import { FilePicker } from '../../kit/file-picker.tsx';
 import { ACCEPTED } from './brought-files.ts';
 import type { NewProduct, NewProductState } from './new-product/index.ts';
 import { TemplateResult } from './template-result.tsx';
@@ -62,19 +63,7 @@ export function TemplateField({ intake, state, disabled }: Props) {
           </p>
         )}
       </div>
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        accept={ACCEPTED}
-        hidden
-        aria-label="已填写模板"
-        onChange={({ target }) => {
-          void intake.bring([...(target.files ?? [])]);
-          // The same file can be chosen again.
-          target.value = '';
-        }}
-      />
+      <FilePicker ref={picker} name="已填写模板" accept={ACCEPTED} take={intake.bring} />
       {failures.template && (
         <div className="intake-head">
           <p className="intake-failure" role="alert">

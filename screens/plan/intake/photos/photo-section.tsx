@@ -3,6 +3,7 @@ import { Alert } from 'antd';
 import { useRef, useState, useSyncExternalStore } from 'react';
 import { MOST_PHOTOS } from '../../../../contract/image-limits.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
+import { FilePicker } from '../../../kit/file-picker.tsx';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { ACCEPTED } from '../brought-files.ts';
 import { Folds } from '../folds.tsx';
@@ -55,19 +56,7 @@ export function PhotoSection({ photos: intake, bring, skus, templatePhotos, disa
         </ActionButton>
         {isEmpty && <p className="hint">最多 {MOST_PHOTOS} 张，也可以创建后再添加</p>}
       </div>
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        accept={ACCEPTED}
-        hidden
-        aria-label="商品照片"
-        onChange={({ target }) => {
-          void bring([...(target.files ?? [])]);
-          // The same files can be chosen again.
-          target.value = '';
-        }}
-      />
+      <FilePicker ref={picker} name="商品照片" accept={ACCEPTED} take={bring} />
       {!isEmpty && (
         <>
           <ul className="photo-grid">
