@@ -88,7 +88,7 @@ function Attachments() {
       {files.map((file, index) => (
         // Two can have the same name.
         <span key={`${file.name}${index}`} className="attachment-tag">
-          <span>{file.name}</span>
+          <span title={file.name}>{file.name}</span>
           <ActionButton
             size="small"
             type="text"

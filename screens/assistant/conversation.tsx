@@ -24,6 +24,11 @@ export function Conversation({ navigate }: { navigate: Navigate }) {
     field.current?.focus();
   }
 
+  async function begin(): Promise<void> {
+    await assistant.newSession();
+    field.current?.focus();
+  }
+
   return (
     <ClosedReasonContext value={working ? '正在处理，请稍候' : ''}>
       <Card
@@ -40,7 +45,7 @@ export function Conversation({ navigate }: { navigate: Navigate }) {
             >
               使用帮助
             </ActionButton>
-            <RunButton size="small" icon={<PlusOutlined />} disabled={working} run={assistant.newSession}>
+            <RunButton size="small" icon={<PlusOutlined />} disabled={working} run={begin}>
               新建会话
             </RunButton>
           </>

@@ -36,7 +36,7 @@ export const MessageBubble = memo(({ message, enlarge }: Props) => {
                   <SentImage attachment={attachment} enlarge={enlarge} />
                 )}
                 <figcaption className="attachment-tag">
-                  <span>{attachment.name}</span>
+                  <span title={attachment.name}>{attachment.name}</span>
                   <ActionButton
                     size="small"
                     type="text"

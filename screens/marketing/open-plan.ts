@@ -247,6 +247,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
         : '这个方案修改前可能已经报名。请先到店铺后台核对活动。',
       okText: '再报名一个',
       cancelText: '返回',
+      leadsAway: true,
     });
   }
 
@@ -258,6 +259,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       content: warnings.join('\n'),
       okText: '价格无误，交给助手',
       cancelText: '返回修改',
+      leadsAway: true,
     });
   }
 

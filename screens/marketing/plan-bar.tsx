@@ -1,7 +1,8 @@
 import { CheckCircleOutlined, RobotOutlined, SaveOutlined } from '@ant-design/icons';
 import { message } from 'antd';
+import { useRef } from 'react';
 import { mayStartAgain } from '../../contract/marketing.ts';
-import { ClosedReasonContext, RunButton } from '../kit/actions/index.ts';
+import { ClosedReasonContext, focusPart, RunButton } from '../kit/actions/index.ts';
 import { useIsTyping } from '../kit/unsaved-texts.ts';
 import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
 import { PlanNotice } from './plan-notice.tsx';
@@ -10,6 +11,7 @@ import { taskNews } from './task-news.ts';
 /** What can be done with the open plan, and what has come of it. It stays in sight while the seller is at the products. */
 export function PlanBar() {
   const plan = useOpenPlan();
+  const bar = useRef<HTMLElement>(null);
   const work = useOpenPlanPart(state => state.work);
   const task = useOpenPlanPart(state => state.task);
   const isBusy = work !== '';
@@ -27,12 +29,15 @@ export function PlanBar() {
 
   async function handOver(): Promise<void> {
     const task = await plan.handOver();
-    if (task) void message.info(`营销任务：${task.status}；${taskNews(task).reason}`);
+    if (!task) return;
+    void message.info(`营销任务：${task.status}；${taskNews(task).reason}`);
+    // The button stays closed, so the focus can't return to it.
+    if (!mayStartAgain(task) && document.activeElement === document.body) focusPart(bar.current);
   }
 
   return (
     <ClosedReasonContext value={isBusy ? `${work}，请稍候` : ''}>
-      <section className="panel marketing-bar" aria-label="保存、检查和交给助手">
+      <section ref={bar} className="panel marketing-bar" aria-label="保存、检查和交给助手">
         <div className="controls">
           <RunButton icon={<SaveOutlined />} disabled={isBusy} run={save}>
             保存方案

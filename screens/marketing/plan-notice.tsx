@@ -1,8 +1,9 @@
 import { Alert } from 'antd';
 import { LOCAL_CHECK, type MarketingCheck } from '../../contract/marketing.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
-import { RunButton } from '../kit/actions/index.ts';
+import { changeAround, RunButton } from '../kit/actions/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
+import { PLAN_PLACE } from './new-plan-button.tsx';
 import { hasEdits } from './open-plan.ts';
 import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
 import { taskNews } from './task-news.ts';
@@ -27,7 +28,7 @@ export function PlanNotice() {
         title={isEdited ? '方案已在别处修改。重新读取会放弃你的修改。' : '方案已在别处修改，请重新读取。'}
         description={failure}
         action={
-          <RunButton size="small" disabled={isBusy} run={plan.reload}>
+          <RunButton size="small" data-next-place={PLAN_PLACE} disabled={isBusy} run={plan.reload}>
             重新读取
           </RunButton>
         }
@@ -40,7 +41,10 @@ export function PlanNotice() {
         type={leavesDoubt(failure) ? 'warning' : 'error'}
         showIcon
         title={failure}
-        closable={{ onClose: plan.clearFailure, 'aria-label': '关闭' }}
+        closable={{
+          onClose: ({ currentTarget }) => changeAround(currentTarget, plan.clearFailure),
+          'aria-label': '关闭',
+        }}
       />
     );
   if (check) return <CheckNotice check={check} />;

@@ -49,7 +49,15 @@ export function MaterialsPage({ navigate }: { navigate: Navigate }) {
         <ReadContent name="商品素材" content={list} failure={materials.failure} read={materials.read}>
           {({ items, description }) =>
             isEmpty ? (
-              <EmptyState title="还没有商品素材" text="在“商品填写”里添加图片后，商品会显示在这里。" />
+              <EmptyState
+                title="还没有商品素材"
+                text="在“商品填写”里添加图片后，商品会显示在这里。"
+                actions={
+                  <ActionButton uiRole="functional" icon={null} onClick={() => void navigate('builder')}>
+                    打开商品填写
+                  </ActionButton>
+                }
+              />
             ) : (
               <>
                 {setupRequired && <SetupRequiredAlert navigate={navigate} />}

@@ -9,7 +9,10 @@ export interface Question {
   okText: string;
   cancelText: string;
   danger?: boolean;
-  /** A yes leads to another part of the page. It counts once the dialog has closed: until then, the dialog holds the focus. */
+  /**
+   * The answer leads to another part of the page, or back to the button. It counts once the dialog has closed: until then, the
+   * dialog holds the focus.
+   */
   leadsAway?: boolean;
 }
 
@@ -33,7 +36,9 @@ export function ask({ title, content, okText, cancelText, danger, leadsAway }: Q
         agreed = true;
         if (!leadsAway) resolve(true);
       },
-      onCancel: () => resolve(false),
+      onCancel: () => {
+        if (!leadsAway) resolve(false);
+      },
       afterClose: () => {
         giveBack();
         resolve(agreed);

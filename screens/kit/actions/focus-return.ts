@@ -23,6 +23,9 @@ export function rememberFocus(): () => void {
   const before = document.activeElement;
   const around = before?.closest('section');
   return () => {
+    // A button that waits for the answer can't have the focus. It takes it back itself, once the dialog no longer has it.
+    if (before === document.body && document.activeElement instanceof HTMLElement)
+      document.activeElement.blur();
     if (before instanceof HTMLElement) before.focus();
     if (document.activeElement !== before) focusPart(around);
   };

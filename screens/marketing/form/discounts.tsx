@@ -1,6 +1,7 @@
 import { CloseOutlined } from '@ant-design/icons';
 import { Checkbox, Select } from 'antd';
 import { memo, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import {
   type DiscountMode,
   type DiscountTarget,
@@ -47,7 +48,12 @@ export const Discounts = memo(function Discounts({ item, kind, tiers, isPerSku, 
       aria-label={`${product_id} 优惠范围`}
       value={item.dimension}
       options={DIMENSIONS}
-      onChange={dimension => changeItem(plan, key, () => ({ dimension }))}
+      onChange={dimension => {
+        const cell = document.activeElement?.closest('td');
+        flushSync(() => changeItem(plan, key, () => ({ dimension })));
+        // The other arrangement has a field of its own for it.
+        cell?.querySelector<HTMLElement>('.discounted-dimension input')?.focus();
+      }}
     />
   );
   if (!isPerSku) return <DiscountLine {...shared} target={item} start={dimension} />;

@@ -111,7 +111,7 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
     <Card
       className="discounted"
       title="参加商品"
-      note={`${storeCount} 家店铺 · ${items.length}件`}
+      note={`${storeCount} 家店铺 · ${items.length} 件`}
       actions={
         <ActionButton size="small" {...choice}>
           选择商品

@@ -5,9 +5,9 @@ import { StatusTag } from '../../../kit/tones.tsx';
 const COLUMNS: TableProps<JobAttribute>['columns'] = [
   { title: '属性', width: 130, dataIndex: 'name' },
   { title: '必填', width: 80, render: (_, { required }) => (required ? '* 必填' : '选填') },
-  { title: '原值', width: 160, dataIndex: 'before' },
+  { title: '原值', width: 160, render: (_, { before }) => before || '—' },
   { title: '新值', width: 160, dataIndex: 'value' },
-  { title: '候选', render: (_, { options }) => options.join('、') },
+  { title: '候选', render: (_, { options }) => options.join('、') || '—' },
   { title: '状态', width: 100, render: (_, { state }) => <StatusTag status={state} /> },
 ];
 
