@@ -5,7 +5,7 @@ import type { StoreRecord } from '../../contract/stores.ts';
 import { ask, useFocusInPlace } from '../kit/actions/index.ts';
 import { cachedInvoke } from '../kit/cache.ts';
 import { guardWindow } from '../kit/keep-window-open.ts';
-import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
+import { type LeaveGuardSlot, type Navigate, useLeaveGuard } from '../kit/navigate.ts';
 import { EmptyState, FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
@@ -32,12 +32,7 @@ export function MarketingPage({ navigate, leaveGuard }: Props) {
   const [plan] = useState(() => createOpenPlan(ask));
   useEffect(() => void plan.start(), [plan]);
   useEffect(() => guardWindow(plan), [plan]);
-  useEffect(() => {
-    leaveGuard.current = plan.leave;
-    return () => {
-      leaveGuard.current = null;
-    };
-  }, [leaveGuard, plan]);
+  useLeaveGuard(leaveGuard, plan.leave);
 
   return (
     <OpenPlanContext value={plan}>
