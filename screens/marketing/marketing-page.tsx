@@ -34,7 +34,7 @@ export function MarketingPage({ navigate, leaveGuard }: Props) {
 
   return (
     <OpenPlanContext value={plan}>
-      <div className="page marketing">
+      <div className="page">
         <TopRow />
         <PlanArea navigate={navigate} />
         <RegionErrorBoundary region="Marketing.Tasks">
@@ -56,7 +56,7 @@ function PlanArea({ navigate }: Pick<Props, 'navigate'>) {
   return (
     <>
       <UnreadStoresNotice {...reads} navigate={navigate} />
-      <div ref={place} className="marketing-form" inert={isBusy}>
+      <div ref={place} inert={isBusy}>
         <RegionErrorBoundary key={id} region="Marketing.Form">
           <MarketingPlanForm
             stores={stores}
