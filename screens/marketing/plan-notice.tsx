@@ -1,7 +1,7 @@
 import { Alert } from 'antd';
 import { LOCAL_CHECK, type MarketingCheck } from '../../contract/marketing.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
-import { RunButton } from '../kit/actions/index.ts';
+import { changeAround, RunButton } from '../kit/actions/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { hasEdits } from './open-plan.ts';
 import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
@@ -40,7 +40,10 @@ export function PlanNotice() {
         type={leavesDoubt(failure) ? 'warning' : 'error'}
         showIcon
         title={failure}
-        closable={{ onClose: plan.clearFailure, 'aria-label': '关闭' }}
+        closable={{
+          onClose: ({ currentTarget }) => changeAround(currentTarget, plan.clearFailure),
+          'aria-label': '关闭',
+        }}
       />
     );
   if (check) return <CheckNotice check={check} />;
