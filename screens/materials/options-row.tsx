@@ -5,7 +5,7 @@ import { LONGEST_WATERMARK, MATERIAL_LIMITS } from '../../contract/materials.ts'
 import { typedNumber } from '../../contract/money.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
-import { useTypedText } from '../kit/typed-text.ts';
+import { TypedInput } from '../kit/typed-input.tsx';
 import type { PhotoWork } from './photo-work.ts';
 
 interface Props {
@@ -71,20 +71,17 @@ interface NumberFieldProps extends Pick<Props, 'work'>, Pick<Props['state'], 'op
 function NumberField({ caption, name, work, options }: NumberFieldProps) {
   const id = useId();
   const { least, most, usual } = MATERIAL_LIMITS[name];
-  const typed = useTypedText({
-    value: String(options[name]),
-    send(text) {
-      const typed = Number(text.trim() === '' ? 0 : typedNumber(text));
-      const number = typed === 0 ? usual : typed;
-      if (!Number.isInteger(number) || number < least || number > most)
-        throw new Error(`${caption}请填写 ${least} 到 ${most} 的整数`);
-      work.setOptions({ [name]: number });
-    },
-  });
+  function send(text: string): void {
+    const typed = Number(text.trim() === '' ? 0 : typedNumber(text));
+    const number = typed === 0 ? usual : typed;
+    if (!Number.isInteger(number) || number < least || number > most)
+      throw new Error(`${caption}请填写 ${least} 到 ${most} 的整数`);
+    work.setOptions({ [name]: number });
+  }
   return (
     <div>
       <label htmlFor={id}>{caption}</label>
-      <Input {...typed} id={id} inputMode="numeric" autoComplete="off" />
+      <TypedInput id={id} inputMode="numeric" value={String(options[name])} send={send} />
     </div>
   );
 }

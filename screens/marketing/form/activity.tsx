@@ -16,6 +16,7 @@ import {
 } from '../../../contract/marketing.ts';
 import { ActionButton, ask } from '../../kit/actions/index.ts';
 import { typedPositiveCount } from '../../kit/typed-counts.ts';
+import { TypedInput } from '../../kit/typed-input.tsx';
 import { lostWithKind, switchMarketingKind } from '../change-form.ts';
 import { KIND_NAMES } from '../kind-names.ts';
 import type { OpenMarketingPlan } from '../open-plan.ts';
@@ -24,7 +25,6 @@ import { changeShape } from './change-items.ts';
 import { Extras } from './extras.tsx';
 import { Field } from './field.tsx';
 import { DailyHours, Times } from './times.tsx';
-import { TypedInput } from './typed-input.tsx';
 
 const PROMOTION_TYPES: { value: MarketingForm['promotion_type']; label: string }[] = [
   { value: 'stock', label: '限量促销' },

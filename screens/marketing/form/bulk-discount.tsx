@@ -2,11 +2,11 @@ import { message, Select } from 'antd';
 import { isPromotion, type MarketingForm, tierCount } from '../../../contract/marketing.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
+import { TypedInput } from '../../kit/typed-input.tsx';
 import { applyBulkDiscount, discountText, typedDiscount } from '../discounts.ts';
 import { emptyTiers } from '../items.ts';
 import { useOpenPlan, useOpenPlanPart } from '../open-plan-context.ts';
 import { DISCOUNT_MODES } from './discounts.tsx';
-import { TypedInput } from './typed-input.tsx';
 
 /** One discount for all products. */
 export function BulkDiscount({ form }: { form: MarketingForm }) {

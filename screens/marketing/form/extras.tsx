@@ -1,8 +1,8 @@
 import { Checkbox } from 'antd';
 import { hasExtraAmounts, type MarketingForm } from '../../../contract/marketing.ts';
+import { TypedInput } from '../../kit/typed-input.tsx';
 import { discountText, typedReduction } from '../discounts.ts';
 import { useOpenPlan } from '../open-plan-context.ts';
-import { TypedInput } from './typed-input.tsx';
 
 /** Reductions beside those of the products. */
 export function Extras({ form }: { form: MarketingForm }) {

@@ -1,9 +1,9 @@
 import { localDay } from '../../../contract/days.ts';
 import { endsWithTime, isCoupon, type MarketingForm, timeCount } from '../../../contract/marketing.ts';
 import { DateField } from '../../kit/date-field.tsx';
+import { TypedInput } from '../../kit/typed-input.tsx';
 import { useOpenPlan } from '../open-plan-context.ts';
 import { Field } from './field.tsx';
-import { TypedInput } from './typed-input.tsx';
 
 /** When the activity begins, and when it or each of its tiers ends. */
 export function Times({ form }: { form: MarketingForm }) {
