@@ -20,7 +20,7 @@ export interface AssistantMessage {
   id: string;
   role: 'user' | 'assistant';
   content: string;
-  attachments: MessageAttachment[];
+  attachments?: MessageAttachment[];
 }
 
 export interface MessageAttachment {

@@ -47,7 +47,7 @@ export interface ImportedMaterials {
   refused: { product_code: string; reason: string }[];
 }
 
-/** Below this path, each product has a folder with its finished photos. */
+/** Below this path, each product has a folder with its finished photos for each store. */
 export const FINISHED_PHOTOS = 'runtime/materials';
 /** The same for the seller. */
 export const PHOTOS_PLACE = FINISHED_PHOTOS.replaceAll('/', ' / ');

@@ -100,6 +100,11 @@ export function isTaskRunning({ state }: CommanderTask): boolean {
   return state === 'running' || state === 'stopping' || state === 'updating';
 }
 
+/** No step follows the one that runs. */
+export function stopTask(task: CommanderTask, records: Records): CommanderTask {
+  return saveAs(records.read(SENT_STEPS, task.id) ? 'stopping' : 'cancelled', task, records);
+}
+
 /** The answer to a step that was sent finds nothing more. */
 export function removeTask(records: Records, id: string): void {
   records.remove(SENT_STEPS, id);
@@ -123,8 +128,7 @@ function controlTask(request: CommanderTaskControl, sidecar: Sidecar): Commander
       return start(taskFor('resume', request, sidecar), sidecar);
     case 'stop': {
       const task = taskFor('stop', request, sidecar);
-      if (!records.read(SENT_STEPS, task.id)) return saveAs('cancelled', task, records);
-      if (task.state !== 'stopping') return saveAs('stopping', task, records);
+      if (task.state !== 'stopping') return stopTask(task, records);
       // The seller stops a second time: the step's answer may never come.
       records.remove(SENT_STEPS, task.id);
       return saveAs('cancelled', changeStep(task, { state: 'uncertain' }), records);

@@ -64,7 +64,7 @@ test('the photos of each product come out in the wanted size, and a broken one s
   );
 
   const product_codes = items.map(({ product_code }) => product_code);
-  const finished = (code: string) => join(root, 'runtime/materials', code);
+  const finished = (code: string) => join(root, 'runtime/materials', `ST01-${code}`);
   const before = readFileSync(original);
   const first = { ...STORE, product_codes, options: { ...OPTIONS, width: 200 } };
   assert.deepEqual(await sidecar.invoke('materials.import', first), { count: 3, refused: [] });
@@ -91,7 +91,10 @@ test('the photos of each product come out in the wanted size, and a broken one s
     '详情图-02.jpg': 'jpeg 200x200',
   });
   assert.deepEqual(readFileSync(original), before);
-  assert.deepEqual(readdirSync(join(root, 'runtime/materials')).toReversed(), product_codes);
+  const other = { store_record_id: 'recstore02', product_codes: ['SP-0002'], options: OPTIONS };
+  await sidecar.invoke('materials.import', other);
+  const folders = ['ST01-SP-0002', 'ST01-SP-0003', 'ST01-SP-0004', 'ST02-SP-0002'];
+  assert.deepEqual(readdirSync(join(root, 'runtime/materials')).toSorted(), folders);
 
   const outside = { ...again, product_codes: ['../SP-0002'] };
   assert.equal((await sidecar.invoke('materials.import', outside)).refused.length, 1);
@@ -109,11 +112,11 @@ test('a process that is killed in between leaves the earlier photos', async t =>
   const request = { ...STORE, product_codes: ['SP-0001'] };
   await first.invoke('materials.import', { ...request, options: OPTIONS });
   await first.end();
-  const folder = join(root, 'runtime/materials/SP-0001');
+  const folder = join(root, 'runtime/materials/ST01-SP-0001');
   const earlier = await photosIn(folder);
 
   const killed = new URL('../platform/test-killed.ts', import.meta.url);
-  for (const place of ['new/SP-0001/主图-02', 'materials/SP-0001']) {
+  for (const place of ['new/ST01-SP-0001/主图-02', 'materials/ST01-SP-0001']) {
     const script = `import { killBefore } from '${killed}'; killBefore(['${place}'])`;
     const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(script)}`;
     const sidecar = startSidecar(t, root, { NODE_OPTIONS });

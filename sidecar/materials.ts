@@ -15,6 +15,7 @@ import {
 import { asList, PayloadError } from '../contract/payload.ts';
 import { productCode } from '../contract/product-codes.ts';
 import { builderImageCategories } from '../contract/readiness/images.ts';
+import { storeCode } from '../contract/stores.ts';
 import { messageOf } from '../platform/failure.ts';
 import {
   BlockedFileError,
@@ -31,6 +32,7 @@ import { queueImageWork } from './drafts/image-queue.ts';
 import { listedDrafts, readDraft } from './drafts/records.ts';
 import { refuse } from './refusal.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
+import { readStore } from './stores.ts';
 
 export const materialsCommands = {
   'materials.list': listMaterials,
@@ -81,10 +83,14 @@ function listMaterials(_: object, { records }: Sidecar): MaterialsList {
 /** A product whose photos can't be finished keeps its earlier ones, and the others are done all the same. */
 async function importMaterials(request: MaterialsImport, sidecar: Sidecar): Promise<ImportedMaterials> {
   const options = checkedOptions(request.options);
+  const store = readStore(sidecar.records, request.store_record_id);
+  if (!store) throw refuse('目标店铺已经删除，请重新选择', 'not_found');
   const codes = new Set(asList(request.product_codes).map(String));
   const refused: ImportedMaterials['refused'] = [];
   for (const product_code of codes) {
-    await inTurn(FINISHED_PHOTOS, () => finishProduct(product_code, options, sidecar)).catch(error => {
+    await inTurn(FINISHED_PHOTOS, () =>
+      finishProduct(product_code, storeCode(store), options, sidecar),
+    ).catch(error => {
       if (!(error instanceof Refusal)) console.error(error);
       refused.push({ product_code, reason: messageOf(error) });
     });
@@ -107,6 +113,7 @@ function checkedOptions(options: MaterialOptions): MaterialOptions {
 /** The new photos take the place of the earlier ones when all of them are there. */
 async function finishProduct(
   code: string,
+  store: string,
   options: MaterialOptions,
   { root, records }: Sidecar,
 ): Promise<void> {
@@ -125,8 +132,10 @@ async function finishProduct(
   );
   if (photos.length === 0) throw refuse('这个商品已经没有图片，请刷新素材', 'no_images');
 
-  const folder = insideFolder(root, FINISHED_PHOTOS, code);
-  const made = insideFolder(root, UNFINISHED, 'new', code);
+  // Each store has its own watermark.
+  const name = `${store}-${code}`;
+  const folder = insideFolder(root, FINISHED_PHOTOS, name);
+  const made = insideFolder(root, UNFINISHED, 'new', name);
   await clearUnfinished(root);
   try {
     const broken: string[] = [];
@@ -142,7 +151,7 @@ async function finishProduct(
       const remedy = draft.state === 'editing' ? REPLACE_PHOTO : REPLACE_IN_COPY;
       throw refuse(`${broken.join('、')}打不开。${remedy}`, 'unusable_image');
     }
-    const earlier = insideFolder(root, UNFINISHED, 'earlier', code);
+    const earlier = insideFolder(root, UNFINISHED, 'earlier', name);
     for (const path of [folder, earlier]) await mkdir(dirname(path), { recursive: true });
     if (existsSync(folder))
       await renameSafely(folder, earlier).catch(error => {

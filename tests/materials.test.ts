@@ -46,7 +46,7 @@ test('the photos of a product that was entered here get the wanted size and a wa
   await answer('开始处理');
   await says('1 个商品的图片已处理');
 
-  const folder = join(program.root, 'runtime/materials/SP-0001');
+  const folder = join(program.root, 'runtime/materials/ST01-SP-0001');
   assert.deepEqual(readdirSync(folder), ['主图-01.jpg']);
   const finished = sharp(join(folder, '主图-01.jpg'));
   const { width, height } = await finished.metadata();

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
+import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { useProductsGuard } from '../plan/open-product/open-products.ts';
 import { createAssistant } from './assistant.ts';
 import { AssistantContext } from './assistant-context.ts';
@@ -18,7 +19,9 @@ export function AssistantPage({ navigate, leaveGuard }: { navigate: Navigate; le
     <AssistantContext value={assistant}>
       <div className="assistant">
         <Conversation navigate={navigate} />
-        <AssistantHistoryPanel navigate={navigate} />
+        <RegionErrorBoundary region="Assistant.Records">
+          <AssistantHistoryPanel navigate={navigate} />
+        </RegionErrorBoundary>
       </div>
     </AssistantContext>
   );

@@ -13,9 +13,9 @@ let chat: (instruction: Instruction) => unknown;
 /** How long an answer takes, by its command. */
 let delays: Record<string, number>;
 
-const say = (session: string, content: string) => {
+const say = (session: string, content: string, role: AssistantMessage['role'] = 'user') => {
   const said = messages[session] ?? [];
-  messages[session] = [...said, { id: `${said.length}`, role: 'user', content, attachments: [] }];
+  messages[session] = [...said, { id: `${said.length}`, role, content, attachments: [] }];
 };
 
 const answers: Record<string, (payload: never) => unknown> = {
@@ -80,6 +80,7 @@ test('without a reply, the history tells whether an instruction has arrived', as
   for (const hasArrived of [true, false]) {
     chat = ({ session_id, content }) => {
       if (hasArrived) say(session_id, content);
+      if (hasArrived) say(session_id, '已列出', 'assistant');
       return new Promise(() => {});
     };
     assistant.write('写入 家居');
@@ -88,6 +89,10 @@ test('without a reply, the history tells whether an instruction has arrived', as
     assert.equal(assistant.state().text, '');
     await assistant.read();
     await assistant.read();
+    await pause(10);
+    // Without an answer in the history, a model may still be starting.
+    assert.equal(assistant.state().working, !hasArrived);
+    for (let reads = 2; reads < 20; reads += 1) await assistant.read();
     await isOver;
     const { working, text, outcome } = assistant.state();
     assert.deepEqual(
@@ -109,6 +114,8 @@ test('a session that was opened meanwhile stays open, and so does what was typed
   await earlier;
   const { session, messages: shown, text } = assistant.state();
   assert.deepEqual([session?.id, shown[0]?.content, text], ['a', '早上好', '写入']);
+  // As after the window was closed.
+  assert.equal(createAssistant().state().text, '写入');
 });
 
 test('a deleted message is gone at once', async () => {
@@ -146,7 +153,7 @@ test('without a product, an instruction for a plan goes nowhere', async () => {
   assistant.write('把标题改短一点');
   sent = [];
   await assistant.send();
-  assert.match(assistant.state().outcome?.text ?? '', /^本次指令：请写明是哪个商品.*本款/);
+  assert.match(assistant.state().outcome?.text ?? '', /^本次指令：请写明是.*哪个商品.*本款/);
   assert.equal(assistant.state().text, '把标题改短一点');
   assert.deepEqual(
     sent.filter(type => !type.startsWith('agent.')),

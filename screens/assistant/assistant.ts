@@ -8,17 +8,18 @@ import { checkAttachmentLimits } from '../../contract/assistant-attachments.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanScope } from '../../contract/product-plan.ts';
 import { invokeInBackground } from '../kit/command.ts';
-import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
 import { startPolling } from '../kit/polling.ts';
+import { readStored, writeStored } from '../kit/storage.ts';
 import { NO_LIMIT, READ_LIMIT } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
 import { openProductPlanDialog } from '../plan/intake/open-dialog.ts';
 import { type AttachmentFile, readAttachmentFile } from '../plan/intake/read-file.ts';
 import type { Outcome } from '../plan/open-product/index.ts';
+import { failureOutcome } from '../plan/open-product/outcomes.ts';
 import { readProducts } from '../plan/products.ts';
 import { clearAssistantRecords, STILL_DELETING } from './clear-records.ts';
 import { instructProduct, planPageOf, planScopeOf } from './instruct-product.ts';
@@ -77,6 +78,8 @@ export interface Assistant extends Followed<AssistantState> {
 
 const POLL_MS = 1500;
 const MOST_MESSAGES = 200;
+/** A model may begin late. So an instruction without an answer has as long as any other command. */
+const MOST_IDLE_READS = 20;
 const NO_WORK: SessionWork = { jobs: [], run: null };
 
 const OPENING: AssistantState = {
@@ -93,20 +96,23 @@ const OPENING: AssistantState = {
   outcome: null,
 };
 
+/** The key for what the seller has typed, should the window close before it is sent. */
+const TYPED = 'assistant.typed';
+
+const NO_SESSION = '会话还没有读取成功，请稍后再发送。';
 const NOT_ARRIVED = '这条指令没有送到助手，请再发送一次。';
 /** An answer writes nothing, so the seller can simply ask again. */
 const CHAT_LIMIT = { ...NO_LIMIT, unanswered: '助手中途停下了，请再发送一次。' };
 
 /** An instruction of this page that has no answer yet. */
 interface OwnRequest {
-  /** How many reads have found that the assistant doesn't work on it. */
-  idleReads: number;
-  /** Ends the wait for an answer that was lost. */
-  giveUp(): void;
+  /** A read has found that the assistant doesn't work on it. */
+  noteIdle?(): void;
 }
 
 export function createAssistant(): Assistant {
-  const { state, subscribe, change } = followedState(OPENING);
+  const { state, subscribe, change } = followedState({ ...OPENING, text: readStored(TYPED) ?? '' });
+  subscribe(() => writeStored(TYPED, state().text || null));
   const reads = onlyNewest();
   /** The session that the next read asks for. */
   let wanted = '';
@@ -118,11 +124,13 @@ export function createAssistant(): Assistant {
     const isNewest = reads.begin();
     const sent = own;
     try {
-      const [status, sessions] = await Promise.all([
+      const [status, answer] = await Promise.all([
         invokeInBackground('agent.status', {}, READ_LIMIT),
         invokeInBackground('agent.sessions.list', {}, READ_LIMIT),
       ]);
       if (!isNewest()) return;
+      // The seller's own program may answer nothing when there is none.
+      const sessions = answer ?? [];
       const listed = sessionOf(status, sessions, wanted);
       if (listed) firstSession = null;
       // While records are being deleted, the list can be empty for a moment.
@@ -135,9 +143,16 @@ export function createAssistant(): Assistant {
       ]);
       if (!isNewest()) return;
       wanted = session_id;
-      const read = { session, sessions: listed ? sessions : [session, ...sessions], messages, work };
+      const read = {
+        session,
+        sessions: listed ? sessions : [session, ...sessions],
+        messages: messages ?? [],
+        work: { ...NO_WORK, ...work },
+      };
       change({ ...keepEqual(known(), read), working: status.running || own !== null, readFailure: '' });
-      if (sent && sent === own && !status.running) noteIdle(sent);
+      // What was said stands among the messages now.
+      if (!own) change({ live: '', sent: null });
+      else if (sent === own && !status.running) own.noteIdle?.();
     } catch (failure) {
       // What is refused comes back into the field. One that stays closed would hold the seller up.
       if (isNewest()) change({ readFailure: failureText(failure), working: own !== null });
@@ -157,18 +172,11 @@ export function createAssistant(): Assistant {
     return { session, sessions, messages, work };
   }
 
-  /** The assistant has answered, but its reply was lost. One that is only late comes before the second read. */
-  function noteIdle(request: OwnRequest): void {
-    request.idleReads += 1;
-    if (request.idleReads > 1) request.giveUp();
-  }
-
   async function send(): Promise<void> {
     const { session, working, text, files } = state();
     const content = text.trim();
-    if (working || own || !session || (!content && files.length === 0)) return;
-    const lost = Promise.withResolvers<void>();
-    const request: OwnRequest = { idleReads: -Infinity, giveUp: lost.resolve };
+    if (working || own || (!content && files.length === 0)) return;
+    const request: OwnRequest = {};
     own = request;
     change({ working: true, live: '', outcome: null });
     let scope: PlanScope | null = null;
@@ -184,41 +192,53 @@ export function createAssistant(): Assistant {
       }
       // Files aren't sent with an instruction for a plan.
       change({ sent: { text, files: scope ? [] : files }, text: '', files: scope ? files : [] });
-      if (!scope) request.idleReads = 0;
       const outcome = scope
         ? { ...(await instructProduct(content, scope, products)), instruction: content }
-        : await chat(session.id, content, files, lost.promise);
+        : await chat(session?.id, content, files, request);
       if (own === request) change({ outcome });
     } catch (failure) {
       const plan = scope ? { page: planPageOf(scope) } : undefined;
-      const outcome = { kind: 'error', text: `本次指令：${userErrorText(failure)}`, plan } as const;
-      if (own === request) change({ outcome, text, files });
+      const { kind, text: reason } = failureOutcome(failure);
+      const outcome = { kind, text: `本次指令：${reason}`, plan };
+      // A file may have been read only after the instruction had gone.
+      const back = [...(state().sent?.files ?? []), ...state().files];
+      if (own === request) change({ outcome, text, files: back, sent: null, live: '' });
     }
     if (own !== request) return;
     own = null;
     await read();
-    change({ live: '', sent: null });
   }
 
   /** When the reply is lost, the history tells whether the instruction has arrived. */
   async function chat(
-    session_id: string,
+    session_id: string | undefined,
     content: string,
     files: readonly AttachmentFile[],
-    lost: Promise<void>,
+    request: OwnRequest,
   ): Promise<null> {
+    if (!session_id) throw new Error(NO_SESSION);
+    // The answer appears here. Another session that was about to open would hide it.
+    reads.dropOpen();
+    wanted = session_id;
     const before = new Set(state().messages.map(({ id }) => id));
+    const news = () => state().messages.filter(({ id }) => !before.has(id));
+    const lost = Promise.withResolvers<void>();
+    let idleReads = 0;
+    request.noteIdle = () => {
+      idleReads += 1;
+      const isAnswered = news().some(({ role }) => role === 'assistant');
+      if (idleReads >= (isAnswered ? 2 : MOST_IDLE_READS)) lost.resolve();
+    };
     const attachments = files.map(({ name, data }) => ({ name, data }));
     const stopListening = window.listingApp.onEvent(({ type, text }) => {
-      if (type === 'agent.delta') change({ live: state().live + String(text ?? '') });
+      // After everything was deleted, a lost answer is still waited for.
+      if (type === 'agent.delta' && own === request) change({ live: state().live + String(text ?? '') });
     });
     const answered = invokeInBackground('agent.chat', { session_id, content, attachments }, CHAT_LIMIT);
-    const isLost = await Promise.race([answered.then(() => false), lost.then(() => true)]).finally(
+    const isLost = await Promise.race([answered.then(() => false), lost.promise.then(() => true)]).finally(
       stopListening,
     );
-    const hasArrived = state().messages.some(
-      message => message.role === 'user' && message.content === content && !before.has(message.id),
-    );
+    const hasArrived = news().some(message => message.role === 'user' && message.content === content);
     if (isLost && !hasArrived) throw new Error(NOT_ARRIVED);
     return null;
   }
@@ -229,9 +249,8 @@ export function createAssistant(): Assistant {
     wanted = session_id;
     // What the seller has entered stays: they may have written it before they thought of the other session.
     change({ outcome: null });
-    await orTell(async () => {
-      await invokeInBackground('agent.sessions.select', { session_id });
-    });
+    // It only tells the assistant which one was open last. When that fails, the session is open all the same.
+    invokeInBackground('agent.sessions.select', { session_id }).catch(() => {});
     await read();
   }
 
@@ -239,7 +258,7 @@ export function createAssistant(): Assistant {
     try {
       await action();
     } catch (failure) {
-      change({ outcome: { kind: 'error', text: userErrorText(failure) } });
+      change({ outcome: failureOutcome(failure) });
     }
   }
 
@@ -306,7 +325,7 @@ export function createAssistant(): Assistant {
 }
 
 function createSession(): Promise<AssistantSession> {
-  return invokeInBackground('agent.sessions.create');
+  return invokeInBackground('agent.sessions.create', {}, READ_LIMIT);
 }
 
 /** The session with running work, else the wanted one, else the one that was open last. */

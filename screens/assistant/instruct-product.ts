@@ -12,6 +12,7 @@ import {
 } from '../plan/instruction-scope.ts';
 import { openProduct } from '../plan/open-product/open-products.ts';
 import { untilLeft } from '../plan/open-product/until-left.ts';
+import { shownPlan } from '../plan/plan-editor/shown-plan.ts';
 import { productName } from '../plan/products.ts';
 import type { AssistantOutcome } from './assistant.ts';
 import { meantProduct } from './meant-product.ts';
@@ -65,10 +66,16 @@ export async function instructProduct(
   // With a first plan, the category is still being looked for.
   if (isFirst && planned && hasPlan(planned)) isMade = true;
   const outcome = outcomes[PLAN_PLACE];
-  if (outcome?.kind === 'error') throw new Error(outcome.text);
+  if (outcome && outcome.kind !== 'success') throw new Error(outcome.text);
   const plan = { id: meant.id, page: planPageOf(scope) };
+  // The seller sees at once whether it is what they have asked for.
+  const title = !isFirst && scope === 'title' && planned && shownPlan(planned).plan?.title;
   if (outcome) return { ...outcome, plan };
   return isMade
-    ? { kind: 'success', text: `已${isFirst ? '生成' : '更新'}“${name}”的${part}，采用方案后生效。`, plan }
+    ? {
+        kind: 'success',
+        text: `已${isFirst ? '生成' : '更新'}“${name}”的${part}${title ? `：“${title}”` : ''}，采用方案后生效。`,
+        plan,
+      }
     : { kind: 'warning', text: `“${name}”还在处理，结果出来后会显示在“商品方案”里。`, plan };
 }

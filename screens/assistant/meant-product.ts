@@ -9,7 +9,8 @@ const BEGINS_WITH_PART =
 
 const NEW_TEXT = /改成|改为|换成|换为|加上/;
 
-const WHICH_PRODUCT = '请写明是哪个商品，名称要写全。要改当前商品，请加上“本款”，例如“修改本款标题”。';
+const WHICH_PRODUCT =
+  '请写明是“商品方案”里的哪个商品，名称要写全。要改当前商品，请加上“本款”，例如“修改本款标题”。';
 const NONE_OPEN = '还没有当前商品。请先在“商品方案”里选择或录入一个商品，再说一次。';
 const SEVERAL = '有几个商品都叫这个名称。请先在“商品方案”里打开要改的那个，再说一次。';
 
@@ -34,7 +35,7 @@ export function meantProduct(text: string, products: readonly JobView[], openId:
     if (!product || (meant.length > 1 && product !== open)) throw new Error(SEVERAL);
     return product;
   }
-  if (!meansOpenProduct(text)) throw new Error(WHICH_PRODUCT);
+  if (products.length > 0 && !meansOpenProduct(text)) throw new Error(WHICH_PRODUCT);
   if (!open) throw new Error(NONE_OPEN);
   return open;
 }

@@ -13,7 +13,16 @@ interface Props {
 
 export const MessageBubble = memo(({ message, enlarge }: Props) => {
   const { remove } = useAssistant();
-  const { role, content, attachments } = message;
+  const { role, content, attachments = [] } = message;
+  const [removing, setRemoving] = useState(false);
+
+  /** One after the other: an attachment is named by its place, and the next one may have that by now. */
+  function removeOnce(index?: number): void {
+    setRemoving(true);
+    void remove(message, index).finally(() => setRemoving(false));
+  }
+
+  const closed = { disabled: removing, disabledReason: '正在删除，请稍候' };
   return (
     <li className="message" data-role={role}>
       <div className="bubble">
@@ -31,7 +40,8 @@ export const MessageBubble = memo(({ message, enlarge }: Props) => {
                 type="text"
                 icon={<CloseOutlined />}
                 aria-label={`删除附件“${attachment.name}”`}
-                onClick={() => void remove(message, index)}
+                {...closed}
+                onClick={() => removeOnce(index)}
               />
             </figcaption>
           </figure>
@@ -43,7 +53,8 @@ export const MessageBubble = memo(({ message, enlarge }: Props) => {
         icon={<DeleteOutlined />}
         aria-label="删除这条消息"
         title="删除这条消息"
-        onClick={() => void remove(message)}
+        {...closed}
+        onClick={() => removeOnce()}
       />
     </li>
   );

@@ -20,7 +20,7 @@ export function Messages() {
   useEffect(() => {
     if (sent) part.current?.scrollTo({ top: 0 });
   }, [sent, part]);
-  const photos = messages.flatMap(({ attachments }) =>
+  const photos = messages.flatMap(({ attachments = [] }) =>
     attachments
       .filter(({ kind, src }) => kind === 'image' && src)
       .map(({ src }) => ({ key: src, path: src })),

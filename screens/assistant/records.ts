@@ -10,12 +10,19 @@ export interface AssistantRecords {
   products: readonly RememberedProduct[];
 }
 
+/** What the seller's own program may not tell of a task. */
+const UNTOLD = {
+  ...{ summary: '', run_at: '', message: '', questions: [], steps: [] },
+  validation: { ok: true, errors: [] },
+  context: { groups: {} },
+} satisfies Partial<CommanderTask>;
+
 export async function readRecords(): Promise<AssistantRecords> {
   const [tasks, products] = await Promise.all([
     invokeInBackground('commander.list', {}, READ_LIMIT),
     readRemembered(),
   ]);
-  return { tasks, products };
+  return { tasks: (tasks ?? []).map(task => ({ ...UNTOLD, ...task })), products };
 }
 
 async function readRemembered(): Promise<readonly RememberedProduct[]> {

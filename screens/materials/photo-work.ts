@@ -65,7 +65,7 @@ export function createPhotoWork(ask: Ask): PhotoWork {
     if (!store) return void message.warning('请先选择目标店铺');
     const agreed = await ask({
       title: `处理 ${products.length} 个商品的图片`,
-      content: `处理 ${products.length} 个商品的图片，并替换上次处理的结果。原图不会改变。`,
+      content: `处理 ${products.length} 个商品的图片，并替换这家店铺上次的结果。原图不会改变。`,
       okText: '开始处理',
       cancelText: '返回',
     });

@@ -13,12 +13,13 @@ export interface Answer {
 const HELP = [
   '这台电脑没有连接语言模型，我只听得懂下面几句话：',
   '“写入 家居”：把各店铺的分组改为“家居”，你确认后才写入',
+  '“ST04的分组改为宠物”：只改这家店铺，也可以写几家',
   '“计划”：列出一个分步执行的任务，你确认后才执行',
   '“只改当前商品的标题”：重写“商品方案”里打开的那个商品的标题',
 ].join('\n');
 
 /** “写入飞书” names no group. */
-const GROUP = /^(?:写入(?=[\s:：“"'‘])|.{0,8}分组(?:改成|改为|设为))[\s:：]*(.+)$/;
+const GROUP = /^(?:写入(?=[\s:：“"'‘])|(.{0,60})分组(?:改成|改为|设为))[\s:：]*(.+)$/;
 const PLAN = /^.{0,4}计划.{0,2}$/;
 /** What the plan of a product has, and the seller can change there. */
 const PARTS_OF_PRODUCTS = /标题|图|SKU|规格|卖点|文案|价|库存/i;
@@ -33,8 +34,9 @@ const AROUND = /^[\s“”"'‘’]+|[\s“”"'‘’。.！!]+$/g;
 
 export function answerTo(content: string, session_id: string, sidecar: Sidecar): Answer {
   const wish = content.replace(AROUND, '');
-  const group = GROUP.exec(wish)?.[1]?.replace(AROUND, '');
-  if (group) return proposeGroup(group, session_id, sidecar);
+  const [, whose = '', named = ''] = GROUP.exec(wish) ?? [];
+  const group = named.replace(AROUND, '');
+  if (group) return proposeGroup({ wish, whose, group }, session_id, sidecar);
   if (PLAN.test(wish))
     return {
       text: `已列出任务“${PROPOSED_TASK.title}”，还没有执行。\n请打开“历史记录”，核对步骤后再确认。`,

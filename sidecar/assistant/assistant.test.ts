@@ -75,11 +75,12 @@ test('records under work are deleted only after a yes, and what was cleared does
   );
   await pause(100);
   const [message] = await sidecar.invoke('agent.history', { session_id: id, limit: 200 });
-  assert.deepEqual(message?.attachments[0]?.kind, 'image');
-  assert.ok(existsSync(join(root, message?.attachments[0]?.src ?? '')));
+  assert.deepEqual(message?.attachments?.[0]?.kind, 'image');
+  assert.ok(existsSync(join(root, message?.attachments?.[0]?.src ?? '')));
   const session = { action: 'delete', kind: 'session', id } as const;
   const refused = await sidecar.invoke('agent.records', session);
   assert.deepEqual(refused, { running: true, message: '正在回答你的指令' });
+  await sidecar.invoke('agent.records', { action: 'delete', kind: 'message', id: '..' });
 
   const clear = { action: 'clear', confirmed: true, stop: true } as const;
   const replies = [];
@@ -90,17 +91,50 @@ test('records under work are deleted only after a yes, and what was cleared does
   assert.deepEqual(await sidecar.invoke('agent.sessions.list'), []);
   assert.deepEqual(await sidecar.invoke('commander.list'), []);
   assert.deepEqual(readdirSync(join(root, 'runtime/assistant')), []);
+  assert.ok(existsSync(join(root, 'runtime/app.db')), 'The id of a message leads nowhere else on the disk.');
   await sidecar.end();
   // The example of a task was deleted as well.
   assert.deepEqual(await startSidecar(t, root).invoke('commander.list'), []);
+});
+
+test('all work ends before everything is cleared, and then the program starts again', async t => {
+  const root = testRoot();
+  writeScript(root, { step_ms: 100, model_ms: 60_000 });
+  const first = startSidecar(t, root);
+  const [task] = await first.invoke('commander.list');
+  assert.ok(task);
+  await first.invoke('commander.confirm', task);
+  await first.invoke('commander.execute', task);
+  const { id } = await first.invoke('agent.sessions.create');
+  const chat = assert.rejects(say(first, '你好', id), { message: '已停止' });
+  const steps = () => first.unsolicited.filter(line => line.includes('commander.desktop_action'));
+  const { token } = JSON.parse(steps()[0] ?? '{}');
+  await first.invoke('agent.records', { action: 'clear', confirmed: true, stop: true });
+  const answer = await first.invoke('commander.desktop_result', { token, result: {} });
+  assert.deepEqual(answer, { accepted: true });
+  await chat;
+  while ((await first.invoke('agent.sessions.list')).length > 0) await pause(10);
+  assert.equal(steps().length, 1, 'No other step follows.');
+  await first.end();
+  assert.deepEqual(await startSidecar(t, root).invoke('agent.sessions.list'), []);
 });
 
 test('every sentence of the help leads to what it says', async t => {
   const sidecar = startSidecar(t, testRoot());
   const { id } = await sidecar.invoke('agent.sessions.create');
   const help = await say(sidecar, '你能做什么？请举几个例子。', id);
-  assert.deepEqual(help.match(/(?<=“)[^“”]+(?=”：)/g), ['写入 家居', '计划', '只改当前商品的标题']);
+  assert.deepEqual(help.match(/(?<=“)[^“”]+(?=”：)/g), [
+    ...['写入 家居', 'ST04的分组改为宠物', '计划', '只改当前商品的标题'],
+  ]);
   assert.match(await say(sidecar, '“写入 家居”', id), /已列出 3 家店铺/);
+  for (const [wish, answer] of [
+    ['ST04的分组改为宠物', /已列出 1 家/],
+    ['把毛球宠物用品店和st05的分组改为宠物', /已列出 2 家/],
+    ['把所有店铺的分组改为宠物', /已列出 6 家/],
+    ['把家居的分组改为宠物', /哪些店铺/],
+    ['除了ST04，其他店铺的分组改为宠物', /哪些店铺/],
+  ] as const)
+    assert.match(await say(sidecar, wish, id), answer, wish);
   assert.match(await say(sidecar, '计划。', id), /已列出任务/);
   assert.equal((await sidecar.invoke('commander.list')).length, 2);
   assert.match(await say(sidecar, '保鲜盒的标题太长了', id), /修改本款标题/);

@@ -7,25 +7,23 @@ import { asList, isRecord, requiredText, text } from '../../contract/payload.ts'
 import { MODEL_BUSY } from '../../contract/phrases.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
-import type { Kind } from '../database.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { answerTo } from './answers.ts';
-import { addMessage, attachmentPath, findSession } from './sessions.ts';
+import { addMessage, attachmentPath, findSession, UNANSWERED } from './sessions.ts';
 import { writingJob } from './work.ts';
 
 export const chatCommands = {
   'agent.chat': takeInstruction,
 } satisfies Answers;
 
+const ATTACHMENTS_UNREAD = '附件已保存，但没有读取：这台电脑没有连接语言模型。';
+
 interface SentFile {
   name: string;
   size: number;
   data: string;
 }
-
-/** The sessions with an instruction that has no answer yet, by their ids. */
-const UNANSWERED: Kind<string> = { name: 'assistant_unanswered' };
 
 const INTERRUPTED = '软件中途关闭了，这条指令没有处理完。请再发送一次。';
 /** How much of an answer comes at once. */
@@ -68,10 +66,11 @@ async function takeInstruction(instruction: Instruction, sidecar: Sidecar): Prom
       records.write(UNANSWERED, session_id, session_id);
     });
     const answer = answerTo(content, session_id, sidecar);
-    await speak(answer.text, session_id, stop.signal, sidecar);
+    const said = files.length > 0 ? `${answer.text}\n${ATTACHMENTS_UNREAD}` : answer.text;
+    await speak(said, session_id, stop.signal, sidecar);
     records.change(() => {
       answer.act?.();
-      storeAnswer(session_id, answer.text, sidecar);
+      storeAnswer(session_id, said, sidecar);
     });
   } catch (error) {
     if (!stop.signal.aborted) throw error;

@@ -1,7 +1,7 @@
 import type { RecordDeletion, RecordKind, RecordsClearing, RecordsReply } from '../../contract/assistant.ts';
 import { count, requiredText } from '../../contract/payload.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import { isTaskRunning, readTasks, removeTask } from '../commander.ts';
+import { isTaskRunning, readTasks, removeTask, stopTask } from '../commander.ts';
 import { refuse, unknownCommand } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { answeringSession, stopAnswer } from './chat.ts';
@@ -47,14 +47,15 @@ export function deleteRecords({ stop, ...request }: Request, sidecar: Sidecar): 
   if (request.action === 'clear' && !request.confirmed) throw refuse('请先确认清空', 'not_confirmed');
   const key = canonicalDigest(request);
   if (pending.has(key)) return { pending: true };
-  const work = workOn(request, sidecar);
-  if (!work) {
+  const works = worksOn(request, sidecar);
+  if (works.length === 0) {
     remove(request, sidecar);
     return { done: true };
   }
-  if (!work.stop) return { not_done: true, message: work.message };
-  if (!stop) return { running: true, message: work.message };
-  work.stop();
+  const message = works.map(work => work.message).join('，');
+  if (works.some(work => !work.stop)) return { not_done: true, message };
+  if (!stop) return { running: true, message };
+  for (const work of works) work.stop?.();
   pending.add(key);
   setTimeout(() => {
     pending.delete(key);
@@ -68,20 +69,22 @@ export function deleteRecords({ stop, ...request }: Request, sidecar: Sidecar): 
   return { pending: true };
 }
 
-function workOn(request: Request, sidecar: Sidecar): Work | undefined {
+function worksOn(request: Request, sidecar: Sidecar): Work[] {
   const { records } = sidecar;
-  const isMeant = (kind: RecordDeletion['kind'], id: string) =>
+  const isMeant = (kind: RecordKind, id: string) =>
     request.action === 'clear' || (request.kind === kind && request.id === id);
-  const task = readTasks(records).find(task => isTaskRunning(task) && isMeant('plan', task.id));
-  const updates = task?.state === 'updating';
-  if (task) return { message: `正在执行“${task.title}”`, ...(!updates && { stop() {} }) };
+  const works = readTasks(records)
+    .filter(task => isTaskRunning(task) && isMeant('plan', task.id))
+    .map((task): Work => {
+      const stop = () => stopTask(task, records);
+      return { message: `正在执行“${task.title}”`, ...(task.state !== 'updating' && { stop }) };
+    });
   const job = writingJob(records);
   if (job && (isMeant('job', job.id) || isMeant('run', runId(job)) || isMeant('session', job.session_id)))
-    return { message: `正在${job.label}，已写入的内容会保留`, stop: () => stopWriting(job, sidecar) };
+    works.push({ message: `正在${job.label}，已写入的内容会保留`, stop: () => stopWriting(job, sidecar) });
   const session = answeringSession();
-  return session && isMeant('session', session)
-    ? { message: '正在回答你的指令', stop: stopAnswer }
-    : undefined;
+  if (session && isMeant('session', session)) works.push({ message: '正在回答你的指令', stop: stopAnswer });
+  return works;
 }
 
 function remove(request: Request, sidecar: Sidecar): void {

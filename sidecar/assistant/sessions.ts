@@ -1,6 +1,11 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type AssistantMessage, type AssistantSession, NEW_SESSION } from '../../contract/assistant.ts';
+import {
+  type AssistantMessage,
+  type AssistantSession,
+  type MessageAttachment,
+  NEW_SESSION,
+} from '../../contract/assistant.ts';
 import { count, requiredText } from '../../contract/payload.ts';
 import type { Kind, Records } from '../database.ts';
 import { refuse } from '../refusal.ts';
@@ -15,11 +20,14 @@ export const sessionsCommands = {
 
 export interface StoredMessage extends AssistantMessage {
   session_id: string;
+  attachments: MessageAttachment[];
 }
 
 const SESSIONS: Kind<AssistantSession> = { name: 'assistant_sessions' };
 const MESSAGES: Kind<StoredMessage> = { name: 'assistant_messages' };
 const CURRENT: Kind<string> = { name: 'assistant_current' };
+/** The sessions with an instruction that has no answer yet, by their ids. */
+export const UNANSWERED: Kind<string> = { name: 'assistant_unanswered' };
 
 /** Below this folder, each message has one with its attachments. */
 const ATTACHMENTS = 'runtime/assistant';
@@ -61,11 +69,14 @@ export function addMessage(records: Records, message: StoredMessage): void {
 
 export function removeSession(records: Records, id: string): void {
   records.remove(SESSIONS, id);
+  records.remove(UNANSWERED, id);
   if (currentSession(records) === id) records.remove(CURRENT, 'session');
 }
 
 /** The files of its attachments go with it. */
 export function removeMessage(id: string, { records, root }: Sidecar): void {
+  // Any other id may lead to somewhere else on the disk.
+  if (!records.read(MESSAGES, id)) return;
   records.remove(MESSAGES, id);
   void rm(attachmentFolder(root, id), { recursive: true, force: true }).catch(() => {});
 }
@@ -79,7 +90,7 @@ export function removeAttachment(id: string, index: number, { records, root }: S
   if (removed.src) void rm(join(root, removed.src), { force: true }).catch(() => {});
 }
 
-export function attachmentFolder(root: string, messageId: string): string {
+function attachmentFolder(root: string, messageId: string): string {
   return join(root, ATTACHMENTS, messageId);
 }
 

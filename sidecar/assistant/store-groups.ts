@@ -1,5 +1,5 @@
 import type { JobOperation } from '../../contract/assistant.ts';
-import { LONGEST_GROUP, storeLabel } from '../../contract/stores.ts';
+import { LONGEST_GROUP, storeCode, storeLabel, storeName } from '../../contract/stores.ts';
 import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStore, readStores, type Store, saveStore } from '../stores.ts';
@@ -8,11 +8,30 @@ import { proposeJob, type StoredOperation } from './work.ts';
 
 const NO_GROUP = '未分组';
 
-/** Proposes to put all stores into one group. */
-export function proposeGroup(group: string, session_id: string, sidecar: Sidecar): Answer {
+const ALL_STORES = /^(?:请|帮我|把|将|我的|所有|全部|各|每|个|家|店铺|店|的|都|\s)*$/;
+/** Then the named stores are those that the seller doesn't mean. */
+const ALL_BUT = /除|以外|其他|其它|不要|不用|别把/;
+
+interface GroupWish {
+  /** What the seller has said. */
+  wish: string;
+  /** The stores that it names. */
+  whose: string;
+  group: string;
+}
+
+/** Proposes to put the named stores into one group, or all of them when none is named. */
+export function proposeGroup(
+  { wish, whose, group }: GroupWish,
+  session_id: string,
+  sidecar: Sidecar,
+): Answer {
   if (group.length > LONGEST_GROUP) return { text: `分组名称最多 ${LONGEST_GROUP} 个字，请换一个短的。` };
-  const stores = readStores(sidecar.records);
-  if (stores.length === 0) return { text: '还没有店铺。请先在“店铺管理”里同步店铺。' };
+  const all = readStores(sidecar.records);
+  if (all.length === 0) return { text: '还没有店铺。请先在“店铺管理”里同步店铺。' };
+  const stores = ALL_STORES.test(whose) ? all : all.filter(store => isNamed(store, whose));
+  if (stores.length === 0)
+    return { text: '没有听懂是哪些店铺。请写店铺编号或全名，例如“ST04的分组改为宠物”。' };
   const others = stores.filter(store => groupOf(store) !== group);
   if (others.length === 0) return { text: `${stores.length} 家店铺的分组已经是“${group}”，不用写入。` };
   return {
@@ -25,20 +44,27 @@ export function proposeGroup(group: string, session_id: string, sidecar: Sidecar
           label: '修改店铺分组',
           summary: `共 ${others.length} 家店铺`,
           summary_detail: '只改分组，不影响商品和上架任务',
-          operations: others.map(store => changeOf(store, group)),
+          operations: others.map(store => changeOf(store, group, wish)),
         },
         sidecar,
       ),
   };
 }
 
-function changeOf(store: Store, group: string): StoredOperation {
+function isNamed(store: Store, text: string): boolean {
+  if (ALL_BUT.test(text)) return false;
+  const codes = text.toUpperCase().match(/[\w-]+/g) ?? [];
+  const name = storeName(store);
+  return codes.some(code => code === storeCode(store).toUpperCase()) || (name !== '' && text.includes(name));
+}
+
+function changeOf(store: Store, group: string, wish: string): StoredOperation {
   return {
     store_record_id: store.record_id,
     action: '修改店铺分组',
     payload: { table: `店铺 · ${storeLabel(store)}`, fields: { 分组: group } },
     before: { 分组: groupOf(store) },
-    reason: `按你的指令“写入 ${group}”`,
+    reason: `按你的指令“${wish}”`,
     state: '待写入',
     error: '',
     result: '',

@@ -96,11 +96,10 @@ export function writingJob(records: Records): StoredJob | undefined {
   return records.readAll(JOBS).find(({ status }) => status === WRITING);
 }
 
-/** What was written already stays. */
+/** What was written already stays. The run goes at once: nobody can go on with it. */
 export function stopWriting(job: StoredJob, sidecar: Sidecar): void {
-  const { records } = sidecar;
-  saveJob(records, { ...ended(job, '已取消'), finished_at: timestamp(sidecar) });
-  saveRun(records, job, { status: '失败', error: '已停止' });
+  saveJob(sidecar.records, { ...ended(job, '已取消'), finished_at: timestamp(sidecar) });
+  removeRun(sidecar.records, runId(job));
 }
 
 /** Nothing more is written of it. */

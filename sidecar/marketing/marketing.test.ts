@@ -116,7 +116,8 @@ test('a version of a plan is registered once, however it ends', async t => {
   const sidecar = startSidecar(t, root);
   const plan = await discount(sidecar);
   const waiting = await dispatch(sidecar, plan);
-  assert.deepEqual([waiting.status, waiting.execution_error], ['待执行', '未启用浏览器执行']);
+  assert.equal(waiting.status, '待执行');
+  assert.match(waiting.execution_error, /不会自动报名/);
 
   // What was certainly not submitted starts anew, as the same task.
   for (const marketing_executor of ['failed', 'unclear', 'done'] as const) {

@@ -19,7 +19,7 @@ type Ending = Pick<MarketingTask, 'status' | 'submitted' | 'execution_error'>;
 
 const TASKS: Kind<MarketingTask> = { name: 'marketing_tasks' };
 
-const NOT_ENABLED = '未启用浏览器执行';
+const NOT_ENABLED = '这台电脑不会自动报名，请到店铺后台设置活动';
 const REGISTERED = '已报名';
 const NO_ANSWER = '提交后店铺没有答复';
 const CLOSED = '软件中途关闭了，没有提交平台';

@@ -42,7 +42,14 @@ export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
   return (
     <aside className="assistant-panel" aria-label="助手记录">
       <section className="panel page-bar controls" aria-label="记录">
-        <ActionButton size="small" onClick={() => go({ tab: 'tasks' })}>
+        <ActionButton
+          size="small"
+          onClick={() => {
+            // The seller comes for what the assistant has just listed.
+            void read();
+            go({ tab: 'tasks' });
+          }}
+        >
           历史记录
         </ActionButton>
         <ActionButton size="small" onClick={() => go({ tab: 'sessions' })}>

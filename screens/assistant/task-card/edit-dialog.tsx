@@ -2,10 +2,14 @@ import { Alert } from 'antd';
 import dayjs from 'dayjs';
 import { useId, useRef, useState } from 'react';
 import type { CommanderTask, CommanderTaskChange } from '../../../contract/commander.ts';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { DateField } from '../../kit/date-field.tsx';
 import { agentStepTitle } from './labels.ts';
 import { AgentParamsView, TextField } from './params-view.tsx';
+
+/** The failure to save a task that has changed since it was opened here. */
+export const WOULD_REPLACE = '任务刚才有改动。再次保存，会以这里的内容为准。';
 
 interface Props {
   plan: CommanderTask;
@@ -41,7 +45,7 @@ export function EditDialog({ plan, failure, save, close }: Props) {
   async function submit() {
     const { title, run_at, questions, steps } = newest.current;
     // Once the seller knows that the task has changed meanwhile, their own version takes its place.
-    const { id, revision, digest } = failure ? plan : opened;
+    const { id, revision, digest } = failure === WOULD_REPLACE ? plan : opened;
     setSaving(true);
     const isSaved = await save({
       id,
@@ -106,7 +110,12 @@ export function EditDialog({ plan, failure, save, close }: Props) {
           </section>
         ))}
         <p className="hint">保存后，需要重新确认才能执行。</p>
-        {failure && <Alert type="error" showIcon title="没有保存" description={failure} />}
+        {failure &&
+          (leavesDoubt(failure) ? (
+            <Alert type="warning" showIcon title={failure} />
+          ) : (
+            <Alert type="error" showIcon title="没有保存" description={failure} />
+          ))}
       </div>
     </ActionModal>
   );

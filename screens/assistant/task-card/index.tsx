@@ -1,13 +1,14 @@
 import { Alert } from 'antd';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { CommanderTask } from '../../../contract/commander.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { startPolling } from '../../kit/polling.ts';
+import { SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { failureText } from '../../kit/ui-report.ts';
-import { EditDialog } from './edit-dialog.tsx';
+import { EditDialog, WOULD_REPLACE } from './edit-dialog.tsx';
 import { agentPlanStateLabel } from './labels.ts';
 import { AgentParamsView } from './params-view.tsx';
 import { Steps } from './steps.tsx';
@@ -34,7 +35,6 @@ const AT_WORK_POLL_MS = 1000;
 
 const NO_ANSWER = { unanswered: '软件没有回应，结果未知。请先核对任务的状态，再决定是否重试。' };
 const HAS_CHANGED = '任务刚才有改动。请核对最新内容，再操作一次。';
-const WOULD_REPLACE = '任务刚才有改动。再次保存，会以这里的内容为准。';
 
 function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTask }) {
   const [sending, setSending] = useState(false);
@@ -58,6 +58,16 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
     return refusal === '';
   }
 
+  const hasMoved = useRef(() => {});
+  useEffect(() => () => hasMoved.current(), [state]);
+
+  /** The answer can be lost. Then the list tells that the task has moved on, and the seller can stop it. */
+  function press(send: () => Promise<unknown>): Promise<boolean> {
+    const moved = Promise.withResolvers<void>();
+    hasMoved.current = moved.resolve;
+    return act(() => Promise.race([send(), moved.promise]));
+  }
+
   const isAtWork = ['running', 'stopping'].includes(state);
   const refresh = useEffectEvent(onRefresh);
   // Steps often take less than the time between two reads of the list.
@@ -67,7 +77,7 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
   );
 
   const control = (action: 'pause' | 'resume' | 'stop') =>
-    act(() => invokeInBackground('commander.control', { ...shown, action }, NO_ANSWER));
+    press(() => invokeInBackground('commander.control', { ...shown, action }, NO_ANSWER));
 
   return (
     <div className="task-card">
@@ -100,8 +110,8 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
         <TaskButtons
           plan={plan}
           closed={busy || sending}
-          confirm={() => act(() => invokeInBackground('commander.confirm', shown, NO_ANSWER))}
-          execute={() => act(() => invokeInBackground('commander.execute', shown, NO_ANSWER))}
+          confirm={() => press(() => invokeInBackground('commander.confirm', shown, NO_ANSWER))}
+          execute={() => press(() => invokeInBackground('commander.execute', shown, NO_ANSWER))}
           control={control}
           edit={() => {
             setFailure('');
@@ -120,7 +130,7 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
         <EditDialog
           plan={plan}
           failure={failure === HAS_CHANGED ? WOULD_REPLACE : failure}
-          save={change => act(() => invokeInBackground('commander.revise', change, NO_ANSWER))}
+          save={change => act(() => invokeInBackground('commander.revise', change, SAVE_LIMIT))}
           close={() => setEditing(false)}
         />
       )}

@@ -91,6 +91,7 @@ test('a task that has changed meanwhile is shown anew, and what the seller has e
   const sent: { revision: number; title?: string }[] = [];
   const invoke = async (_: string, payload: CommanderTask) => {
     sent.push({ revision: payload.revision, title: payload.title });
+    if (sent.length === 1) throw new Error('磁盘空间不足');
     if (payload.revision !== newest.revision) throw new Error(REVISION_CONFLICT);
     newest = { ...newest, ...payload, revision: payload.revision + 1 };
   };
@@ -117,10 +118,13 @@ test('a task that has changed meanwhile is shown anew, and what the seller has e
   await fill('任务名称', '我的名称');
   newest = { ...TASK, revision: 2, title: '别处的名称' };
   await click(save);
+  assert.match(document.body.textContent, /没有保存.*磁盘空间不足/s);
+  await click(save);
   assert.match(document.body.textContent, /别处的名称.*没有保存.*再次保存，会以这里的内容为准/s);
   assert.equal(labelled('任务名称').value, '我的名称');
   await click(save);
   assert.deepEqual(sent, [
+    { revision: 1, title: '我的名称' },
     { revision: 1, title: '我的名称' },
     { revision: 2, title: '我的名称' },
   ]);

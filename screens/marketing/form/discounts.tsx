@@ -100,10 +100,11 @@ const DiscountLine = memo(function DiscountLine({
   const { mode, values } = target;
   const name = `${product_id} ${target.id ?? '商品'}`;
   const price = priceOf(target);
+  const from = price !== null && (target.price_max ?? price) > price ? ' 起' : '';
   const before = price !== null && (
     <span className="discounted-before" title={target.id ? '拼单价' : undefined}>
       {priceText(price)}
-      {(target.price_max ?? price) > price && ' 起'}
+      {from}
     </span>
   );
   const hasTiers = tiers > 1;
@@ -147,7 +148,7 @@ const DiscountLine = memo(function DiscountLine({
               beside={text => (
                 <>
                   {!hasTiers && before}
-                  <After price={price} text={text} mode={mode} />
+                  <After {...{ price, from, text, mode }} />
                 </>
               )}
             />
@@ -170,12 +171,21 @@ const DiscountLine = memo(function DiscountLine({
   );
 });
 
+interface AfterProps {
+  price: number | null;
+  /** Follows the price when some SKUs cost more. */
+  from: string;
+  text: string;
+  mode: DiscountMode;
+}
+
 /** The price with the discount that stands in the field, also while it is being typed. */
-function After({ price, text, mode }: { price: number | null; text: string; mode: DiscountMode }) {
+function After({ price, from, text, mode }: AfterProps) {
   const { text: shown, isWrong } = discountPreview(price, readDiscount(text, mode), mode);
   return (
     <output className="discounted-after" data-wrong={isWrong || undefined}>
       {shown}
+      {shown && !isWrong && from}
     </output>
   );
 }

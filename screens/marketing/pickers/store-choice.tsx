@@ -47,7 +47,8 @@ export function StoreChoice({ stores, picked, current, choose }: Props) {
               onClick={() => choose(record_id)}
             >
               <span>{storeLabel(store)}</span>
-              <span>（{count}）</span>
+              {/* “0” would read as if the store had no products. */}
+              {count > 0 && <span>（{count}）</span>}
             </ActionButton>
           );
         })}
