@@ -8,7 +8,7 @@ import { startPolling } from '../../kit/polling.ts';
 import { SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { failureText } from '../../kit/ui-report.ts';
-import { EditDialog, WOULD_REPLACE } from './edit-dialog.tsx';
+import { EditDialog } from './edit-dialog.tsx';
 import { agentPlanStateLabel } from './labels.ts';
 import { AgentParamsView } from './params-view.tsx';
 import { Steps } from './steps.tsx';
@@ -129,7 +129,8 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
       {editing && (
         <EditDialog
           plan={plan}
-          failure={failure === HAS_CHANGED ? WOULD_REPLACE : failure}
+          failure={failure}
+          isOutdated={failure === HAS_CHANGED}
           save={change => act(() => invokeInBackground('commander.revise', change, SAVE_LIMIT))}
           close={() => setEditing(false)}
         />
