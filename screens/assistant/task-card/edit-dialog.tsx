@@ -5,6 +5,7 @@ import type { CommanderTask, CommanderTaskChange } from '../../../contract/comma
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { DateField } from '../../kit/date-field.tsx';
+import { FailureAlert } from '../../kit/failure-alert.tsx';
 import { agentStepTitle } from './labels.ts';
 import { AgentParamsView, TextField } from './params-view.tsx';
 
@@ -113,7 +114,7 @@ export function EditDialog({ plan, failure, isOutdated, save, close }: Props) {
         <p className="hint">保存后，需要重新确认才能执行。</p>
         {failure &&
           (leavesDoubt(failure) ? (
-            <Alert type="warning" showIcon title={failure} />
+            <FailureAlert failure={failure} />
           ) : (
             <Alert
               type="error"

@@ -1,9 +1,10 @@
 import { Alert } from 'antd';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { CommanderTask } from '../../../contract/commander.ts';
-import { leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { FailureAlert } from '../../kit/failure-alert.tsx';
 import { startPolling } from '../../kit/polling.ts';
 import { SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { StatusTag } from '../../kit/tones.tsx';
@@ -118,13 +119,7 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
             setEditing(true);
           }}
         />
-        {failure && !editing && (
-          <Alert
-            type={failure === HAS_CHANGED || leavesDoubt(failure) ? 'warning' : 'error'}
-            showIcon
-            title={failure}
-          />
-        )}
+        {!editing && <FailureAlert failure={failure} {...(failure === HAS_CHANGED && { type: 'warning' })} />}
       </div>
       {editing && (
         <EditDialog

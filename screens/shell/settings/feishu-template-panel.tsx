@@ -65,7 +65,7 @@ export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelP
         }
       >
         {failure && !unconnected && (
-          <FailureAlert
+          <UpgradeFailure
             failure={failure}
             showDetail={detail => setFailure(current => current && { ...current, detail })}
           />
@@ -103,12 +103,12 @@ function confirmUpgrade(status: TemplateStatus, upgrade: (fingerprint: string) =
   });
 }
 
-interface FailureAlertProps {
+interface UpgradeFailureProps {
   failure: TemplateFailure;
   showDetail: (detail: string) => void;
 }
 
-function FailureAlert({ failure, showDetail }: FailureAlertProps) {
+function UpgradeFailure({ failure, showDetail }: UpgradeFailureProps) {
   return (
     <Alert
       type={leavesDoubt(failure.detail) ? 'warning' : 'error'}
