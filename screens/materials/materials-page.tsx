@@ -64,7 +64,7 @@ export function MaterialsPage({ navigate }: { navigate: Navigate }) {
                   stores={stores}
                   store={store}
                   setupRequired={storeReads.setupRequired}
-                  start={() => void work.start(selected, store).then(materials.read)}
+                  start={() => work.start(selected, store).then(materials.read)}
                 />
                 <ProductTable products={items} selected={selected} select={work.select} />
               </>

@@ -4,7 +4,7 @@ import { useId } from 'react';
 import { LONGEST_WATERMARK, MATERIAL_LIMITS } from '../../contract/materials.ts';
 import { typedNumber } from '../../contract/money.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
-import { ActionButton } from '../kit/actions/index.ts';
+import { RunButton } from '../kit/actions/index.ts';
 import { TypedInput } from '../kit/typed-input.tsx';
 import type { PhotoWork } from './photo-work.ts';
 
@@ -15,7 +15,7 @@ interface Props {
   /** The chosen one. */
   store: string | undefined;
   setupRequired: boolean;
-  start(): void;
+  start(): Promise<void>;
 }
 
 /** How the photos are to be, and the button that begins. */
@@ -49,16 +49,15 @@ export function OptionsRow({ work, state, stores, store, setupRequired, start }:
           onChange={({ target }) => work.setOptions({ watermark: target.value })}
         />
       </div>
-      <ActionButton
+      <RunButton
         uiRole="primary"
         icon={<CheckOutlined />}
-        loading={running > 0}
-        disabled={setupRequired}
-        disabledReason="请先连接飞书"
-        onClick={start}
+        disabled={setupRequired || running > 0}
+        disabledReason={setupRequired ? '请先连接飞书' : '正在处理，请稍候'}
+        run={start}
       >
         处理并写入飞书
-      </ActionButton>
+      </RunButton>
     </div>
   );
 }
