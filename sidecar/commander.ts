@@ -62,9 +62,10 @@ const MESSAGES: Readonly<Record<CommanderTaskState, string>> = {
 export function prepareCommander(sidecar: Sidecar): void {
   const { records } = sidecar;
   records.change(() => {
-    if (records.readAll(TASKS).length === 0 && !records.read(EXAMPLES, 'shown'))
-      proposeTask(SAMPLE_TASK, sidecar);
-    records.write(EXAMPLES, 'shown', true);
+    if (!records.read(EXAMPLES, 'shown')) {
+      if (records.readAll(TASKS).length === 0) proposeTask(SAMPLE_TASK, sidecar);
+      records.write(EXAMPLES, 'shown', true);
+    }
     for (const { task_id } of records.readAll(SENT_STEPS)) {
       const task = findTask(task_id, records);
       if (task.state === 'updating') continue;

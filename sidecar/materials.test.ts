@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import sharp from 'sharp';
 import type { MaterialOptions } from '../contract/materials.ts';
 import { writeFiles } from './drafts/test-draft.ts';
-import { startSidecar, testRoot } from './test-process.ts';
+import { startSidecar, testRoot, writeIn } from './test-process.ts';
 
 const OPTIONS: MaterialOptions = { width: 300, height: 300, quality: 85, watermark: 'A&B <家居>' };
 const STORE = { store_record_id: 'recstore01' };
@@ -39,6 +39,11 @@ async function photosIn(folder: string): Promise<Record<string, string>> {
 
 test('the photos of each product come out in the wanted size, and a broken one stops only its own product', async t => {
   const root = testRoot();
+  writeIn(root, 'runtime/sidecar-fixtures/stores.json', [
+    { record_id: 'recstore01', fields: { 店铺编号: 'ST01' } },
+    // No folder can have this name.
+    { record_id: 'recstore02', fields: { 店铺编号: 'A/1' } },
+  ]);
   const sidecar = startSidecar(t, root);
   await sidecar.invoke('builder.create', {});
   const [original = ''] = await enter(sidecar, root, '玻璃保鲜盒', {
@@ -93,7 +98,7 @@ test('the photos of each product come out in the wanted size, and a broken one s
   assert.deepEqual(readFileSync(original), before);
   const other = { store_record_id: 'recstore02', product_codes: ['SP-0002'], options: OPTIONS };
   await sidecar.invoke('materials.import', other);
-  const folders = ['ST01-SP-0002', 'ST01-SP-0003', 'ST01-SP-0004', 'ST02-SP-0002'];
+  const folders = ['ST01-SP-0002', 'ST01-SP-0003', 'ST01-SP-0004', 'recstore02-SP-0002'];
   assert.deepEqual(readdirSync(join(root, 'runtime/materials')).toSorted(), folders);
 
   const outside = { ...again, product_codes: ['../SP-0002'] };

@@ -32,7 +32,7 @@ import { queueImageWork } from './drafts/image-queue.ts';
 import { listedDrafts, readDraft } from './drafts/records.ts';
 import { refuse } from './refusal.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
-import { readStore } from './stores.ts';
+import { readStore, type Store } from './stores.ts';
 
 export const materialsCommands = {
   'materials.list': listMaterials,
@@ -89,7 +89,7 @@ async function importMaterials(request: MaterialsImport, sidecar: Sidecar): Prom
   const refused: ImportedMaterials['refused'] = [];
   for (const product_code of codes) {
     await inTurn(FINISHED_PHOTOS, () =>
-      finishProduct(product_code, storeCode(store), options, sidecar),
+      finishProduct(product_code, folderPrefix(store), options, sidecar),
     ).catch(error => {
       if (!(error instanceof Refusal)) console.error(error);
       refused.push({ product_code, reason: messageOf(error) });
@@ -110,10 +110,16 @@ function checkedOptions(options: MaterialOptions): MaterialOptions {
   return { width, height, quality, watermark };
 }
 
+/** Each store has its own watermark. Its code stands in the seller's table: there may be none, or one that no folder can have. */
+function folderPrefix(store: Store): string {
+  const code = storeCode(store);
+  return /^[\p{L}\p{N}_-]+$/u.test(code) ? code : store.record_id;
+}
+
 /** The new photos take the place of the earlier ones when all of them are there. */
 async function finishProduct(
   code: string,
-  store: string,
+  prefix: string,
   options: MaterialOptions,
   { root, records }: Sidecar,
 ): Promise<void> {
@@ -132,8 +138,7 @@ async function finishProduct(
   );
   if (photos.length === 0) throw refuse('这个商品已经没有图片，请刷新素材', 'no_images');
 
-  // Each store has its own watermark.
-  const name = `${store}-${code}`;
+  const name = `${prefix}-${code}`;
   const folder = insideFolder(root, FINISHED_PHOTOS, name);
   const made = insideFolder(root, UNFINISHED, 'new', name);
   await clearUnfinished(root);

@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { CommandType, PayloadArguments, ResultOf } from '../contract/commands/index.ts';
 import { lineReader } from '../platform/lines.ts';
@@ -11,6 +12,7 @@ import type { Script } from './protocol/script.ts';
 
 const PROGRAM = fileURLToPath(new URL('main.ts', import.meta.url));
 const CATEGORIES = fileURLToPath(new URL('../catalog/categories.json', import.meta.url));
+const LONGEST_WAIT_MS = 20_000;
 
 /** The roots in which sidecars work, one entry for each sidecar. */
 const rootsInUse: string[] = [];
@@ -93,4 +95,15 @@ export function startSidecar(t: TestContext, root: string, env: NodeJS.ProcessEn
       return exited;
     },
   };
+}
+
+/** What `find` gives, as soon as there is something. */
+export async function until<T>(find: () => T | Promise<T>): Promise<Exclude<T, false | null | undefined>> {
+  const deadline = Date.now() + LONGEST_WAIT_MS;
+  for (;;) {
+    const found = await find();
+    if (found) return found as Exclude<T, false | null | undefined>;
+    if (Date.now() > deadline) throw new Error(`not within ${LONGEST_WAIT_MS} ms: ${find}`);
+    await pause(20);
+  }
 }

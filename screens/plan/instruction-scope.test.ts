@@ -19,6 +19,8 @@ test('an instruction changes only the part of a plan that it is about', () => {
     ['本款SKU价格优化一下', 'full'],
     ['优化SKU文案，SKU价格不变', 'sku_copy'],
     ['商品方案的标题改短一点', 'full'],
+    ['不改标题，主图换成白底', 'images'],
+    ['把描述和标题都改短一点', 'full'],
   ])
     assert.equal(productInstructionScope(text ?? ''), scope, text);
 });

@@ -14,7 +14,9 @@ const IMAGES_IN_SPEECH =
 
 /** “标题不用改”, “价格不变”, “怎么改标题”: what the seller wants to keep, or only asks about. */
 const NO_WISH =
-  /[^，。；、,;？?\n]*(?:不要|不用|不必|无需|(?<![特分个类性级区])别|怎么|怎样|如何|为什么|为啥)[^，。；、,;？?\n]*(?:改|换|动|优化|调整|重做|重写|重画)[^，。；、,;？?\n]*|[^，。；、,;？?\n]*(?:不变|不动)/g;
+  /[^，。；、,;？?\n]*(?:不(?=[改换])|不要|不用|不必|无需|(?<![特分个类性级区])别|怎么|怎样|如何|为什么|为啥)[^，。；、,;？?\n]*(?:改|换|动|优化|调整|重做|重写|重画)[^，。；、,;？?\n]*|[^，。；、,;？?\n]*(?:不变|不动)/g;
+
+const PARTS = [/标题/, /主图|详情图|SKU图|张图/i, /描述|属性/];
 
 /** Whether the seller wants the texts of the SKUs to be written anew. */
 export function isSkuCopyInstruction(text: string): boolean {
@@ -45,7 +47,8 @@ export function productInstructionScope(text: string): PlanScope {
   if (isSkuCopyInstruction(wish)) return 'sku_copy';
   if (TITLE.test(wish)) return 'title';
   if (IMAGES.test(wish)) return 'images';
-  if (WHOLE_PLAN.test(wish)) return 'full';
+  const namesSeveral = PARTS.filter(part => part.test(wish)).length > 1;
+  if (WHOLE_PLAN.test(wish) || namesSeveral) return 'full';
   if (TITLE_IN_SPEECH.test(wish)) return 'title';
   return IMAGES_IN_SPEECH.test(wish) ? 'images' : 'full';
 }

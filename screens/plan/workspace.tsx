@@ -46,7 +46,6 @@ export function ProductPlanWorkspace({ section, navigate, leaveGuard }: Props) {
 
   async function select(id: string): Promise<void> {
     if (selected && id !== selected && !(await openProduct(selected).mayLeave())) return;
-    writeStored(SELECTED_PLAN, id);
     choose(id);
   }
 

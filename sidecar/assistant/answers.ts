@@ -2,11 +2,12 @@ import { proposeTask } from '../commander.ts';
 import { PROPOSED_TASK } from '../sample-commander-task.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { proposeGroup } from './store-groups.ts';
+import { proposeJob } from './work.ts';
 
 export interface Answer {
   text: string;
   /** Prepares what the answer speaks of. The two are stored together. */
-  act?(): void;
+  act?(): unknown;
 }
 
 /** No language model is connected here. So there are only a few sentences that lead to something. */
@@ -36,11 +37,14 @@ export function answerTo(content: string, session_id: string, sidecar: Sidecar):
   const wish = content.replace(AROUND, '');
   const [, whose = '', named = ''] = GROUP.exec(wish) ?? [];
   const group = named.replace(AROUND, '');
-  if (group) return proposeGroup({ wish, whose, group }, session_id, sidecar);
+  if (group) {
+    const { text, proposal } = proposeGroup({ wish, whose, group }, sidecar.records);
+    return { text, act: () => proposal && proposeJob(proposal, session_id, sidecar) };
+  }
   if (PLAN.test(wish))
     return {
       text: `已列出任务“${PROPOSED_TASK.title}”，还没有执行。\n请打开“历史记录”，核对步骤后再确认。`,
-      act: () => void proposeTask(PROPOSED_TASK, sidecar),
+      act: () => proposeTask(PROPOSED_TASK, sidecar),
     };
   return { text: PARTS_OF_PRODUCTS.test(wish) ? PRODUCT_HELP : HELP };
 }

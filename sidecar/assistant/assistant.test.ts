@@ -2,9 +2,8 @@ import assert from 'node:assert/strict';
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import type { AssistantJob, SessionWork } from '../../contract/assistant.ts';
-import { startSidecar, testRoot, writeScript } from '../test-process.ts';
+import { startSidecar, testRoot, until, writeScript } from '../test-process.ts';
 
 type Sidecar = ReturnType<typeof startSidecar>;
 
@@ -18,19 +17,18 @@ async function groups(sidecar: Sidecar) {
   return (await sidecar.invoke('stores.list')).map(({ local_group }) => local_group);
 }
 
-async function until(sidecar: Sidecar, session_id: string, isReached: (work: SessionWork) => boolean) {
-  for (;;) {
+function workWhen(sidecar: Sidecar, session_id: string, isReached: (work: SessionWork) => boolean) {
+  return until(async () => {
     const work = await sidecar.invoke('agent.work.list', { session_id });
-    if (isReached(work)) return work;
-    await pause(20);
-  }
+    return isReached(work) && work;
+  });
 }
 
 const shown = ({ session_id, id, revision, digest }: AssistantJob) => ({ session_id, id, revision, digest });
 
 test('values are written only after a yes, and after a broken-off write only those that are missing', async t => {
   const root = testRoot();
-  writeScript(root, { step_ms: 60 });
+  writeScript(root, { step_ms: 200 });
   const first = startSidecar(t, root);
   const { id } = await first.invoke('agent.sessions.create');
   const before = await groups(first);
@@ -46,19 +44,20 @@ test('values are written only after a yes, and after a broken-off write only tho
   assert.deepEqual(renewed[0]?.operations[0]?.before, { 分组: '清仓' });
   await first.invoke('agent.work.execute', shown(renewed[0] as AssistantJob));
   const written = ({ jobs }: SessionWork) =>
-    jobs[0]?.operations.filter(({ state }) => state === '已完成').length;
-  await until(first, id, work => written(work) === 2);
+    jobs.flatMap(({ operations }) => operations).filter(({ state }) => state === '已完成').length;
+  await workWhen(first, id, work => written(work) > 1);
   await first.end();
 
+  writeScript(root, { step_ms: 20 });
   const second = startSidecar(t, root);
-  const { jobs: broken, run } = await second.invoke('agent.work.list', { session_id: id });
-  assert.deepEqual([broken[0]?.status, run?.status], ['待核验', '待核验']);
-  assert.match(run?.error ?? '', /第 [34] 家店铺的结果未知/);
+  const broken = await second.invoke('agent.work.list', { session_id: id });
+  assert.deepEqual([broken.jobs[0]?.status, broken.run?.status], ['待核验', '待核验']);
+  assert.ok(broken.run?.error.includes(`第 ${written(broken) + 1} 家店铺的结果未知`));
   // Meanwhile, the seller has decided otherwise for one store.
   await second.invoke('stores.group.set', { record_id: 'recstore06', group_name: '户外' });
   await second.invoke('agent.resume', { session_id: id });
   await assert.rejects(second.invoke('agent.resume', { session_id: id }));
-  const done = await until(second, id, ({ run }) => run?.status === '已完成');
+  const done = await workWhen(second, id, ({ run }) => run?.status === '已完成');
   assert.deepEqual(done.jobs[0]?.operations.at(-1)?.state, '已跳过');
   assert.deepEqual(await groups(second), [...Array(5).fill('元旦活动'), '户外']);
 });
@@ -73,20 +72,20 @@ test('records under work are deleted only after a yes, and what was cleared does
     sidecar.invoke('agent.chat', { session_id: id, content: '你好', attachments: [photo] }),
     { message: '已停止' },
   );
-  await pause(100);
-  const [message] = await sidecar.invoke('agent.history', { session_id: id, limit: 200 });
-  assert.deepEqual(message?.attachments?.[0]?.kind, 'image');
-  assert.ok(existsSync(join(root, message?.attachments?.[0]?.src ?? '')));
+  const photoSent = await until(async () => {
+    const [message] = await sidecar.invoke('agent.history', { session_id: id, limit: 200 });
+    return message?.attachments?.[0];
+  });
+  assert.equal(photoSent.kind, 'image');
+  assert.ok(existsSync(join(root, photoSent.src)));
   const session = { action: 'delete', kind: 'session', id } as const;
   const refused = await sidecar.invoke('agent.records', session);
   assert.deepEqual(refused, { running: true, message: '正在回答你的指令' });
   await sidecar.invoke('agent.records', { action: 'delete', kind: 'message', id: '..' });
 
   const clear = { action: 'clear', confirmed: true, stop: true } as const;
-  const replies = [];
-  do replies.push(await sidecar.invoke('agent.records', clear));
-  while (replies.at(-1)?.pending && (await pause(30, true)));
-  assert.deepEqual([replies[0], replies.at(-1)], [{ pending: true }, { done: true }]);
+  assert.deepEqual(await sidecar.invoke('agent.records', clear), { pending: true });
+  await until(async () => (await sidecar.invoke('agent.records', clear)).done);
   await chat;
   assert.deepEqual(await sidecar.invoke('agent.sessions.list'), []);
   assert.deepEqual(await sidecar.invoke('commander.list'), []);
@@ -113,7 +112,7 @@ test('all work ends before everything is cleared, and then the program starts ag
   const answer = await first.invoke('commander.desktop_result', { token, result: {} });
   assert.deepEqual(answer, { accepted: true });
   await chat;
-  while ((await first.invoke('agent.sessions.list')).length > 0) await pause(10);
+  await until(async () => (await first.invoke('agent.sessions.list')).length === 0);
   assert.equal(steps().length, 1, 'No other step follows.');
   await first.end();
   assert.deepEqual(await startSidecar(t, root).invoke('agent.sessions.list'), []);

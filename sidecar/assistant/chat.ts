@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Instruction, MessageAttachment } from '../../contract/assistant.ts';
@@ -10,14 +11,19 @@ import { replaceFile } from '../../platform/files.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { answerTo } from './answers.ts';
-import { addMessage, attachmentPath, findSession, UNANSWERED } from './sessions.ts';
+import {
+  addMessage,
+  attachmentPath,
+  findSession,
+  removeFiles,
+  type StoredMessage,
+  UNANSWERED,
+} from './sessions.ts';
 import { writingJob } from './work.ts';
 
 export const chatCommands = {
   'agent.chat': takeInstruction,
 } satisfies Answers;
-
-const ATTACHMENTS_UNREAD = '附件已保存，但没有读取：这台电脑没有连接语言模型。';
 
 interface SentFile {
   name: string;
@@ -25,6 +31,7 @@ interface SentFile {
   data: string;
 }
 
+const ATTACHMENTS_UNREAD = '附件已保存，但没有读取：这台电脑没有连接语言模型。';
 const INTERRUPTED = '软件中途关闭了，这条指令没有处理完。请再发送一次。';
 /** How much of an answer comes at once. */
 const PIECE = 8;
@@ -56,15 +63,12 @@ async function takeInstruction(instruction: Instruction, sidecar: Sidecar): Prom
   const files = sentFiles(instruction);
   if (answering || writingJob(records)) throw refuse(MODEL_BUSY, 'busy');
   if (!content && files.length === 0) throw refuse('请先写下要做的事', 'empty');
-  const id = records.nextId('m');
+  // Nothing is written before the first wait: what is refused on a full disk must not go on.
+  const id = randomUUID();
   const stop = new AbortController();
   answering = { session_id, stop };
   try {
-    const attachments = await storeFiles(id, files, sidecar);
-    records.change(() => {
-      addMessage(records, { id, session_id, role: 'user', content, attachments });
-      records.write(UNANSWERED, session_id, session_id);
-    });
+    await storeInstruction({ id, session_id, role: 'user', content }, files, sidecar);
     const answer = answerTo(content, session_id, sidecar);
     const said = files.length > 0 ? `${answer.text}\n${ATTACHMENTS_UNREAD}` : answer.text;
     await speak(said, session_id, stop.signal, sidecar);
@@ -73,9 +77,7 @@ async function takeInstruction(instruction: Instruction, sidecar: Sidecar): Prom
       storeAnswer(session_id, said, sidecar);
     });
   } catch (error) {
-    if (!stop.signal.aborted) throw error;
-    records.remove(UNANSWERED, session_id);
-    throw refuse('已停止', 'stopped');
+    throw stop.signal.aborted ? refuse('已停止', 'stopped') : error;
   } finally {
     answering = null;
   }
@@ -96,16 +98,36 @@ function sentFile(file: object): SentFile {
   return { name: requiredText(file, 'name'), size: Buffer.byteLength(data, 'base64'), data };
 }
 
+/** When it can't be stored, such as on a full disk, none of its files stays behind. */
+async function storeInstruction(
+  message: Omit<StoredMessage, 'attachments'>,
+  files: SentFile[],
+  sidecar: Sidecar,
+): Promise<void> {
+  const { records } = sidecar;
+  const { id, session_id } = message;
+  try {
+    const attachments = await storeFiles(id, files, sidecar);
+    records.change(() => {
+      addMessage(records, { ...message, attachments });
+      records.write(UNANSWERED, session_id, session_id);
+    });
+  } catch (error) {
+    removeFiles(id, sidecar);
+    throw error;
+  }
+}
+
 /** The files get names of their own: those of the seller may mean another place on the disk. */
-function storeFiles(messageId: string, files: SentFile[], { root }: Sidecar): Promise<MessageAttachment[]> {
-  return Promise.all(
-    files.map(async ({ name, data }, index): Promise<MessageAttachment> => {
-      const extension = extensionOf(name);
-      const path = attachmentPath(messageId, `${index + 1}.${extension}`);
-      await replaceFile(join(root, path), Buffer.from(data, 'base64'));
-      return { name, kind: IMAGE_EXTENSIONS.includes(extension) ? 'image' : 'text', src: path };
-    }),
-  );
+async function storeFiles(messageId: string, files: SentFile[], { root }: Sidecar) {
+  const stored: MessageAttachment[] = [];
+  for (const { name, data } of files) {
+    const extension = extensionOf(name);
+    const src = attachmentPath(messageId, `${stored.length + 1}.${extension}`);
+    await replaceFile(join(root, src), Buffer.from(data, 'base64'));
+    stored.push({ name, kind: IMAGE_EXTENSIONS.includes(extension) ? 'image' : 'text', src });
+  }
+  return stored;
 }
 
 async function speak(answer: string, session_id: string, signal: AbortSignal, sidecar: Sidecar) {

@@ -25,7 +25,7 @@ const REMOVALS: Record<RecordKind, Removal> = {
   plan: (id, { records }) => removeTask(records, id),
   product: (id, { records }) => forgetProduct(records, id),
   current_product: (id, { records }) => forgetProduct(records, id),
-  session: removeWholeSession,
+  session: (id, sidecar) => removeSessions(new Set([id]), sidecar),
   message: removeMessage,
   attachment: (id, sidecar, request) => removeAttachment(id, count(request, 'index', 0), sidecar),
   job: (id, { records }) => removeJob(records, id),
@@ -80,7 +80,10 @@ function worksOn(request: Request, sidecar: Sidecar): Work[] {
       return { message: `正在执行“${task.title}”`, ...(task.state !== 'updating' && { stop }) };
     });
   const job = writingJob(records);
-  if (job && (isMeant('job', job.id) || isMeant('run', runId(job)) || isMeant('session', job.session_id)))
+  if (
+    job &&
+    (isMeant('job', job.id) || isMeant('run', runId(job.session_id)) || isMeant('session', job.session_id))
+  )
     works.push({ message: `正在${job.label}，已写入的内容会保留`, stop: () => stopWriting(job, sidecar) });
   const session = answeringSession();
   if (session && isMeant('session', session)) works.push({ message: '正在回答你的指令', stop: stopAnswer });
@@ -95,14 +98,17 @@ function remove(request: Request, sidecar: Sidecar): void {
     return void removal(requiredText(request, 'id'), sidecar, request);
   }
   for (const { id } of readTasks(records)) removeTask(records, id);
-  for (const { id } of readSessions(records)) removeWholeSession(id, sidecar);
+  removeSessions(new Set(readSessions(records).map(({ id }) => id)), sidecar);
   forgetProducts(records);
 }
 
-function removeWholeSession(id: string, sidecar: Sidecar): void {
+/** With all that was said and done in them. */
+function removeSessions(ids: ReadonlySet<string>, sidecar: Sidecar): void {
   const { records } = sidecar;
-  for (const message of readMessages(records, id)) removeMessage(message.id, sidecar);
-  for (const job of readJobs(records)) if (job.session_id === id) removeJob(records, job.id);
-  removeRun(records, runId({ session_id: id }));
-  removeSession(records, id);
+  for (const { id, session_id } of readMessages(records)) if (ids.has(session_id)) removeMessage(id, sidecar);
+  for (const { id, session_id } of readJobs(records)) if (ids.has(session_id)) removeJob(records, id);
+  for (const id of ids) {
+    removeRun(records, runId(id));
+    removeSession(records, id);
+  }
 }

@@ -74,11 +74,15 @@ export function removeSession(records: Records, id: string): void {
 }
 
 /** The files of its attachments go with it. */
-export function removeMessage(id: string, { records, root }: Sidecar): void {
+export function removeMessage(id: string, sidecar: Sidecar): void {
   // Any other id may lead to somewhere else on the disk.
-  if (!records.read(MESSAGES, id)) return;
-  records.remove(MESSAGES, id);
-  void rm(attachmentFolder(root, id), { recursive: true, force: true }).catch(() => {});
+  if (!sidecar.records.read(MESSAGES, id)) return;
+  sidecar.records.remove(MESSAGES, id);
+  removeFiles(id, sidecar);
+}
+
+export function removeFiles(messageId: string, { root }: Sidecar): void {
+  void rm(join(root, ATTACHMENTS, messageId), { recursive: true, force: true }).catch(() => {});
 }
 
 export function removeAttachment(id: string, index: number, { records, root }: Sidecar): void {
@@ -88,10 +92,6 @@ export function removeAttachment(id: string, index: number, { records, root }: S
   const attachments = message.attachments.filter(attachment => attachment !== removed);
   records.write(MESSAGES, id, { ...message, attachments });
   if (removed.src) void rm(join(root, removed.src), { force: true }).catch(() => {});
-}
-
-function attachmentFolder(root: string, messageId: string): string {
-  return join(root, ATTACHMENTS, messageId);
 }
 
 /** Where a file of a message lies below the project root. */

@@ -1,10 +1,8 @@
 import type { JobOperation } from '../../contract/assistant.ts';
 import { LONGEST_GROUP, storeCode, storeLabel, storeName } from '../../contract/stores.ts';
 import type { Records } from '../database.ts';
-import type { Sidecar } from '../sidecar.ts';
 import { readStore, readStores, type Store, saveStore } from '../stores.ts';
-import type { Answer } from './answers.ts';
-import { proposeJob, type StoredOperation } from './work.ts';
+import type { Proposal, StoredOperation } from './work.ts';
 
 const NO_GROUP = '未分组';
 
@@ -20,14 +18,13 @@ interface GroupWish {
   group: string;
 }
 
-/** Proposes to put the named stores into one group, or all of them when none is named. */
+/** Puts the named stores into one group, or all of them when none is named. Without a proposal, nothing is to be written. */
 export function proposeGroup(
   { wish, whose, group }: GroupWish,
-  session_id: string,
-  sidecar: Sidecar,
-): Answer {
+  records: Records,
+): { text: string; proposal?: Proposal } {
   if (group.length > LONGEST_GROUP) return { text: `分组名称最多 ${LONGEST_GROUP} 个字，请换一个短的。` };
-  const all = readStores(sidecar.records);
+  const all = readStores(records);
   if (all.length === 0) return { text: '还没有店铺。请先在“店铺管理”里同步店铺。' };
   const stores = ALL_STORES.test(whose) ? all : all.filter(store => isNamed(store, whose));
   if (stores.length === 0)
@@ -36,18 +33,13 @@ export function proposeGroup(
   if (others.length === 0) return { text: `${stores.length} 家店铺的分组已经是“${group}”，不用写入。` };
   return {
     text: `已列出 ${others.length} 家店铺的新分组，还没有写入。\n请先核对内容，确认后才会写入。`,
-    act: () =>
-      void proposeJob(
-        {
-          session_id,
-          title: `把 ${others.length} 家店铺的分组改为“${group}”`,
-          label: '修改店铺分组',
-          summary: `共 ${others.length} 家店铺`,
-          summary_detail: '只改分组，不影响商品和上架任务',
-          operations: others.map(store => changeOf(store, group, wish)),
-        },
-        sidecar,
-      ),
+    proposal: {
+      title: `把 ${others.length} 家店铺的分组改为“${group}”`,
+      label: '修改店铺分组',
+      summary: `共 ${others.length} 家店铺`,
+      summary_detail: '只改分组，不影响商品和上架任务',
+      operations: others.map(store => changeOf(store, group, wish)),
+    },
   };
 }
 

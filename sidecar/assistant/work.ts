@@ -33,12 +33,12 @@ export interface StoredJob extends AssistantJob {
   label: string;
 }
 
-type Proposal = Pick<StoredJob, 'session_id' | 'title' | 'label' | 'operations'> &
+/** What a new job says. */
+export type Proposal = Pick<StoredJob, 'title' | 'label' | 'operations'> &
   Pick<AssistantJob['context'], 'summary' | 'summary_detail'>;
 
 /** The last run of a session. */
 interface StoredRun extends AssistantRun {
-  session_id: string;
   job_id: string;
 }
 
@@ -73,18 +73,19 @@ export function readJobs(records: Records): readonly StoredJob[] {
 }
 
 function readRun(records: Records, sessionId: string): StoredRun | undefined {
-  return records.readAll(RUNS).find(({ session_id }) => session_id === sessionId);
+  return records.read(RUNS, runId(sessionId));
 }
 
-export function runId(job: Pick<StoredJob, 'session_id'>): string {
-  return `run-${job.session_id}`;
+export function runId(sessionId: string): string {
+  return `run-${sessionId}`;
 }
 
 /** Its run goes with it: without the job, nobody could go on with the run. */
 export function removeJob(records: Records, id: string): void {
+  const job = records.read(JOBS, id);
+  const run = job && readRun(records, job.session_id);
+  if (run?.job_id === id) removeRun(records, run.id);
   records.remove(JOBS, id);
-  const run = records.readAll(RUNS).find(({ job_id }) => job_id === id);
-  if (run) removeRun(records, run.id);
 }
 
 export function removeRun(records: Records, id: string): void {
@@ -99,7 +100,7 @@ export function writingJob(records: Records): StoredJob | undefined {
 /** What was written already stays. The run goes at once: nobody can go on with it. */
 export function stopWriting(job: StoredJob, sidecar: Sidecar): void {
   saveJob(sidecar.records, { ...ended(job, '已取消'), finished_at: timestamp(sidecar) });
-  removeRun(sidecar.records, runId(job));
+  removeRun(sidecar.records, runId(job.session_id));
 }
 
 /** Nothing more is written of it. */
@@ -111,7 +112,8 @@ function ended(job: StoredJob, status: '已取消' | '已替代'): StoredJob {
 
 /** Takes the place of what the assistant has proposed before in this session, and nobody has agreed to. */
 export function proposeJob(
-  { session_id, title, label, operations, summary, summary_detail }: Proposal,
+  { title, label, operations, summary, summary_detail }: Proposal,
+  session_id: string,
   { records }: Sidecar,
 ): void {
   for (const job of readJobs(records))
@@ -249,6 +251,6 @@ function saveJob(records: Records, job: StoredJob): void {
 function saveRun(records: Records, job: StoredJob, news: Pick<AssistantRun, 'status' | 'error'>): void {
   const done = job.operations.filter(({ state }) => state === WRITTEN);
   const calls = Object.fromEntries(done.map(({ payload }) => [payload.table, payload.fields]));
-  const { id: job_id, session_id, label } = job;
-  records.write(RUNS, runId(job), { id: runId(job), session_id, job_id, label, calls, ...news });
+  const id = runId(job.session_id);
+  records.write(RUNS, id, { id, job_id: job.id, label: job.label, calls, ...news });
 }

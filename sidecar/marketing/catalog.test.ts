@@ -7,8 +7,8 @@ import { taskKey } from '../../contract/tasks.ts';
 import { openRecords } from '../database.ts';
 import { FORM, png, sku } from '../drafts/test-draft.ts';
 import { writeFinishedRound } from '../rounds/test-finished-round.ts';
-import { until, withProduct } from '../rounds/test-round.ts';
-import { writeScript } from '../test-process.ts';
+import { withProduct } from '../rounds/test-round.ts';
+import { until, writeScript } from '../test-process.ts';
 
 const STORES = ['recstore01', 'recstore02'];
 

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import type {
   DiscountedSku,
   MarketingForm,
@@ -9,7 +8,7 @@ import type {
   MarketingTask,
   MarketingTemplate,
 } from '../../contract/marketing.ts';
-import { startSidecar, testRoot, writeScript } from '../test-process.ts';
+import { startSidecar, testRoot, until, writeScript } from '../test-process.ts';
 
 type Sidecar = ReturnType<typeof startSidecar>;
 
@@ -43,12 +42,11 @@ async function discount(sidecar: Sidecar, change: Partial<MarketingForm> = {}): 
 const dispatch = (sidecar: Sidecar, { id, revision }: MarketingPlan) =>
   sidecar.invoke('marketing.manage', { action: 'dispatch', id, revision }) as Promise<MarketingTask>;
 
-async function taskWhen(sidecar: Sidecar, isReached: (task: MarketingTask) => boolean) {
-  for (;;) {
-    const [task] = (await sidecar.invoke('marketing.manage', { action: 'task_list' })) as MarketingTask[];
-    if (task && isReached(task)) return task;
-    await pause(20);
-  }
+function taskWhen(sidecar: Sidecar, isReached: (task: MarketingTask) => boolean): Promise<MarketingTask> {
+  return until(async () => {
+    const tasks = await sidecar.invoke('marketing.manage', { action: 'task_list' });
+    return (tasks as MarketingTask[]).slice(0, 1).find(isReached);
+  });
 }
 
 const ended = (sidecar: Sidecar) => taskWhen(sidecar, ({ status }) => status !== '执行中');

@@ -20,14 +20,15 @@ type Ending = Pick<MarketingTask, 'status' | 'submitted' | 'execution_error'>;
 const TASKS: Kind<MarketingTask> = { name: 'marketing_tasks' };
 
 const NOT_ENABLED = '这台电脑不会自动报名，请到店铺后台设置活动';
-const REGISTERED = '已报名';
-const NO_ANSWER = '提交后店铺没有答复';
 const CLOSED = '软件中途关闭了，没有提交平台';
+
+/** What the seller reads of each product then. All others aren't registered. */
+const PRODUCT_STATUS: Partial<Record<MarketingTaskStatus, string>> = { 已完成: '已报名', 待核验: '待核验' };
 
 const ENDINGS: Record<MarketingExecutor, Ending> = {
   done: { status: '已完成', submitted: true, execution_error: '' },
   failed: { status: '失败', submitted: false, execution_error: '平台没有打开活动报名页，没有提交' },
-  unclear: { status: '待核验', submitted: false, execution_error: NO_ANSWER },
+  unclear: { status: '待核验', submitted: false, execution_error: '提交后店铺没有答复' },
 };
 
 export function executor({ script }: Sidecar): MarketingExecutor | undefined {
@@ -102,14 +103,13 @@ function takeStep(id: string, sidecar: Sidecar): void {
 
 function end(task: MarketingTask, ending: Ending, records: Records): void {
   const { status, execution_error } = ending;
-  const told = { 已完成: REGISTERED, 待核验: '待核验' }[status as string] ?? '未报名';
   save(records, {
     ...task,
     ...ending,
     stores: task.stores.map(store => ({ ...store, status, message: execution_error || '全部报名' })),
     product_results: task.product_results.map(result => ({
       ...result,
-      status: told,
+      status: PRODUCT_STATUS[status] ?? '未报名',
       error: execution_error,
     })),
   });

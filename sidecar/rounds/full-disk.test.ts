@@ -6,8 +6,9 @@ import type { SidecarEvent } from '../../contract/events.ts';
 import type { MultiLinkPlanState } from '../../contract/rounds/state.ts';
 import { openRecords, type Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { until } from '../test-process.ts';
 import { roundsCommands } from './index.ts';
-import { until, withRound } from './test-round.ts';
+import { withRound } from './test-round.ts';
 import { goOn } from './work.ts';
 
 test('on a full disk nothing is ordered, and nothing is shown that isn’t stored', async t => {

@@ -11,12 +11,12 @@ import { preview } from '../../workbench/sources/multi-link-task-sku-preview.ts'
 import { testBoundProduct } from '../../workbench/sources/test-bound-product.ts';
 import { openRecords } from '../database.ts';
 import { png, STORES, sku } from '../drafts/test-draft.ts';
-import { writeScript } from '../test-process.ts';
+import { until, writeScript } from '../test-process.ts';
 import { withCapture } from './prepared-source.ts';
 import type { FrozenSource } from './records.ts';
 import { captureOf, wholeTitle } from './test-capture.ts';
 import { writeFinishedRound } from './test-finished-round.ts';
-import { type Line, until, withCommitted } from './test-round.ts';
+import { type Line, withCommitted } from './test-round.ts';
 
 type SkuLine = Line<SkuPreviewRequest | SkuApplyRequest>;
 

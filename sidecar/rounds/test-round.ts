@@ -9,10 +9,9 @@ import type { SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
 import type { MultiLinkPlanState, RoundComponent } from '../../contract/rounds/state.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { FORM, png, STORES, writeFiles } from '../drafts/test-draft.ts';
-import { startSidecar, testRoot, writeIn } from '../test-process.ts';
+import { startSidecar, testRoot, until, writeIn } from '../test-process.ts';
 
 const CLOCK = new URL('test-clock.ts', import.meta.url).href;
-const LONGEST_WAIT_MS = 20_000;
 
 /** A line of the sidecar, which the host answers. */
 export interface Line<Payload> {
@@ -129,12 +128,4 @@ function hostOf(t: TestContext, root: string, first: ReturnType<typeof startSide
       taken = 0;
     },
   };
-}
-
-export async function until(isTrue: () => boolean | Promise<boolean>): Promise<void> {
-  const deadline = Date.now() + LONGEST_WAIT_MS;
-  while (!(await isTrue())) {
-    if (Date.now() > deadline) throw new Error(`not within ${LONGEST_WAIT_MS} ms: ${isTrue}`);
-    await pause(20);
-  }
 }

@@ -5,8 +5,8 @@ import type { DraftForm } from '../../contract/drafts.ts';
 import { SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { COLUMN_TOUCHED, type LinkState, type SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
 import { sku } from '../drafts/test-draft.ts';
-import { writeScript } from '../test-process.ts';
-import { type Line, until, withRound } from './test-round.ts';
+import { until, writeScript } from '../test-process.ts';
+import { type Line, withRound } from './test-round.ts';
 
 const facts = (values: Record<string, string>) =>
   Object.entries(values).map(([name, value]) => ({ name, value }));

@@ -96,11 +96,15 @@ test('nobody is asked for input any more once its task was stopped', async t => 
   tasks = [{ id: 'p1', state: 'running' }];
   await request('a', 'settings.credentials', {}, 'p1');
   while (!notice()) await act(async () => new Promise(resolve => setTimeout(resolve, 5)));
-  tasks = [{ id: 'p1', state: 'cancelled' }];
+  // Another task has begun since the tasks were read.
+  tasks = [{ id: 'p2', state: 'running' }];
+  await request('b', 'settings.credentials', {}, 'p2');
+  assert.deepEqual(answers.splice(0), [{ token: 'a', error: '已有新的安全输入请求，这一次不再等待' }]);
+  tasks = [{ id: 'p2', state: 'cancelled' }];
   await look(false);
   await look(true);
   assert.equal(notice(), null);
-  assert.deepEqual(answers, [{ token: 'a', error: '任务已经停止，不再等待安全输入' }]);
+  assert.deepEqual(answers, [{ token: 'b', error: '任务已经停止，不再等待安全输入' }]);
 });
 
 test('a secure input waits until the connection works, and ends for whoever it was replaced or cancelled', async () => {

@@ -36,6 +36,7 @@ export function CommanderUiBridge({ navigate }: { navigate: Navigate }) {
       {awaited && (
         <Suspense>
           <CommanderNotice
+            key={awaited.token}
             taskId={awaited.task_id}
             checking={checking}
             finish={() => void finish(awaited)}

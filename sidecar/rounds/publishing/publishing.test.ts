@@ -9,9 +9,10 @@ import { byTask, taskItemStatus } from '../../../contract/task-phases.ts';
 import { type ListingTaskRow, MARKED_CANCELLED, MARKED_DONE, taskKey } from '../../../contract/tasks.ts';
 import { openRecords } from '../../database.ts';
 import { png } from '../../drafts/test-draft.ts';
+import { until } from '../../test-process.ts';
 import { findRound, readLink, type StoredLink, saveRound } from '../records.ts';
 import { writeFinishedRound } from '../test-finished-round.ts';
-import { type ImageLine, until, withProduct } from '../test-round.ts';
+import { type ImageLine, withProduct } from '../test-round.ts';
 import { DAY, LINKS, MORNING, NINE, STORES, withRounds } from './test-rounds-to-publish.ts';
 
 test('each link gets into each store once, whatever the stores do and whenever the sidecar ends', async t => {

@@ -8,9 +8,8 @@ import { FORM, png, writeFiles } from '../../drafts/test-draft.ts';
 import type { Script } from '../../protocol/script.ts';
 import { sampleStores } from '../../sample-stores.ts';
 import type { Store } from '../../stores.ts';
-import { startSidecar, testRoot, writeIn, writeScript } from '../../test-process.ts';
+import { startSidecar, testRoot, until, writeIn, writeScript } from '../../test-process.ts';
 import { writeFinishedRound } from '../test-finished-round.ts';
-import { until } from '../test-round.ts';
 
 /** The last one never answers. */
 export const STORES = ['recstore01', 'recstore02', 'recstore05'];
