@@ -27,25 +27,29 @@ export const MessageBubble = memo(({ message, enlarge }: Props) => {
     <li className="message" data-role={role}>
       <div className="bubble">
         {content}
-        {attachments.map((attachment, index) => (
-          // Attachments have no id, and two can have the same name.
-          <figure key={`${attachment.src}${index}`}>
-            {attachment.kind === 'image' && attachment.src && (
-              <SentImage attachment={attachment} enlarge={enlarge} />
-            )}
-            <figcaption className="attachment-tag">
-              <span>{attachment.name}</span>
-              <ActionButton
-                size="small"
-                type="text"
-                icon={<CloseOutlined />}
-                aria-label={`删除附件“${attachment.name}”`}
-                {...closed}
-                onClick={() => removeOnce(index)}
-              />
-            </figcaption>
-          </figure>
-        ))}
+        {attachments.length > 0 && (
+          <div className="sent-files">
+            {attachments.map((attachment, index) => (
+              // Attachments have no id, and two can have the same name.
+              <figure key={`${attachment.src}${index}`}>
+                {attachment.kind === 'image' && attachment.src && (
+                  <SentImage attachment={attachment} enlarge={enlarge} />
+                )}
+                <figcaption className="attachment-tag">
+                  <span>{attachment.name}</span>
+                  <ActionButton
+                    size="small"
+                    type="text"
+                    icon={<CloseOutlined />}
+                    aria-label={`删除附件“${attachment.name}”`}
+                    {...closed}
+                    onClick={() => removeOnce(index)}
+                  />
+                </figcaption>
+              </figure>
+            ))}
+          </div>
+        )}
       </div>
       <ActionButton
         size="small"

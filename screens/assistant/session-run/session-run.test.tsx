@@ -66,12 +66,18 @@ test('the seller agrees once, to the values that they have seen', async () => {
   const read = [...(value?.querySelectorAll('b') ?? [])].map(({ textContent }) => textContent).join('');
   assert.equal(read, '分组: 元旦活动备注: \\"新\\"');
 
+  answers['agent.work.execute'] = () => {
+    throw new Error('资料版本冲突');
+  };
+  await act(async () => agree().click());
+  delete answers['agent.work.execute'];
   const operations = JOB.operations.map(operation => ({ ...operation, before: { 分组: '清仓' } }));
   await become({ ...JOB, operations, revision: 2, digest: 'b' });
   assert.ok(agree().disabled);
   assert.doesNotMatch(document.body.textContent, /清仓/);
   await act(async () => button('查看最新内容').click());
   assert.match(document.body.textContent, /清仓/);
+  assert.doesNotMatch(document.body.textContent, /资料版本冲突/, 'This was said of the older values.');
 
   const pressed = agree();
   await act(async () => {

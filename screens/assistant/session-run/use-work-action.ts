@@ -8,8 +8,8 @@ import { useAssistant } from '../assistant-context.ts';
 /** What the seller does with a job or with the run. One after the other: a double click does nothing twice. */
 export interface WorkAction {
   working: boolean;
-  /** Why the last one has failed, and the id of its job. */
-  failure: { text: string; job?: string } | null;
+  /** Why the last one has failed, and its job as the seller saw it. */
+  failure: { text: string; job?: AssistantJob } | null;
   /** Each answers whether it has worked. */
   write(job: AssistantJob): Promise<boolean>;
   discard(job: AssistantJob): Promise<boolean>;
@@ -27,7 +27,7 @@ export function useWorkAction(): WorkAction {
   async function act(
     send: () => Promise<void>,
     isDone: (work: SessionWork) => boolean | undefined,
-    job?: string,
+    job?: AssistantJob,
   ): Promise<boolean> {
     if (open.current) return false;
     open.current = true;
@@ -61,13 +61,13 @@ export function useWorkAction(): WorkAction {
             (hasBegun && present.status !== job.status) || (present?.retry_started && !job.retry_started)
           );
         },
-        job.id,
+        job,
       ),
     discard: job =>
       act(
         () => invokeInBackground('agent.work.cancel', shownJob(job, assistant), UNANSWERED),
         work => presentJob(work, job)?.status === '已取消',
-        job.id,
+        job,
       ),
     resume: () =>
       act(

@@ -107,7 +107,7 @@ function Details({ job, present, show, busy, action, close }: DetailsProps) {
         {error && <Alert type="error" showIcon title={userErrorText(error)} />}
         {(write || job.status === '待写入') && (
           <footer>
-            {failure?.job === job.id && !news && <FailureAlert failure={failure.text} />}
+            {failure?.job === job && !news && <FailureAlert failure={failure.text} />}
             <div className="controls">
               {job.status === '待写入' && (
                 <RunButton
