@@ -28,13 +28,13 @@ before(async () => {
 after(() => program.end());
 
 /** Brings files that the seller has on their computer. */
-async function bring(field: string, files: Record<string, Buffer>): Promise<void> {
+async function bring(button: string, files: Record<string, Buffer>): Promise<void> {
   const paths = Object.entries(files).map(([name, content]) => {
     const path = join(program.root, name);
     writeFileSync(path, content);
     return path;
   });
-  const input = await page.waitForSelector(`input[aria-label=${field}]`);
+  const input = await page.waitForSelector(`[data-action-label=${button}] + input`);
   await (input as ElementHandle<HTMLInputElement>).uploadFile(...paths);
 }
 
@@ -70,8 +70,8 @@ test('a filled template and photos become a product that two stores publish', as
       ['320', 'ml', 1, '带盖', '', 800, '', '', '', 'B-2', '', ''],
     ],
   });
-  await bring('已填写模板', { '保鲜盒.xlsx': template });
-  await bring('商品照片', {
+  await bring('上传已填写模板', { '保鲜盒.xlsx': template });
+  await bring('添加照片', {
     '正面.png': await photo(1),
     '大号.png': await photo(2),
     '小号.png': await photo(3),

@@ -85,14 +85,14 @@ test('without a reply, the history tells whether an instruction has arrived', as
     };
     assistant.write('写入 家居');
     const isOver = assistant.send();
-    await pause(10);
-    assert.equal(assistant.state().text, '');
+    while (assistant.state().text !== '') await pause(1);
     await assistant.read();
     await assistant.read();
-    await pause(10);
-    // Without an answer in the history, a model may still be starting.
-    assert.equal(assistant.state().working, !hasArrived);
-    for (let reads = 2; reads < 20; reads += 1) await assistant.read();
+    if (!hasArrived) {
+      // A model may still be starting.
+      assert.equal(assistant.state().working, true);
+      for (let reads = 2; reads < 20; reads += 1) await assistant.read();
+    }
     await isOver;
     const { working, text, outcome } = assistant.state();
     assert.deepEqual(

@@ -20,8 +20,9 @@ import { openProductPlanDialog } from '../plan/intake/open-dialog.ts';
 import { type AttachmentFile, readAttachmentFile } from '../plan/intake/read-file.ts';
 import type { Outcome } from '../plan/open-product/index.ts';
 import { failureOutcome } from '../plan/open-product/outcomes.ts';
+import { readProducts } from '../plan/products.ts';
 import { clearAssistantRecords, STILL_DELETING } from './clear-records.ts';
-import { instructProduct, planPageOf, planScopeOf, readPlannedProducts } from './instruct-product.ts';
+import { instructProduct, planPageOf, planScopeOf } from './instruct-product.ts';
 
 export interface AssistantOutcome extends Outcome {
   /** Where the seller finds what it speaks of. Without an id, it is the product whose plan is open. */
@@ -180,7 +181,7 @@ export function createAssistant(): Assistant {
     change({ working: true, live: '', outcome: null });
     let scope: PlanScope | null = null;
     try {
-      const products = await readPlannedProducts();
+      const products = await readProducts();
       if (own !== request) return;
       scope = planScopeOf(content, products);
       if (scope === 'full') {

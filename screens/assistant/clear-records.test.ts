@@ -32,12 +32,15 @@ beforeEach(() => {
 
 /** Presses a button of the question that is on screen. Returns what was asked. */
 async function press(label: string): Promise<string> {
-  await act(() => new Promise(resolve => setTimeout(resolve, 5)));
-  const buttons = [...document.querySelectorAll<HTMLButtonElement>('.ant-modal-confirm-btns button')];
-  const button = buttons.find(({ textContent }) => textContent === label);
-  const asked = button?.closest('.ant-modal')?.querySelector('.question')?.textContent;
-  await act(async () => button?.click());
-  await act(() => new Promise(resolve => setTimeout(resolve, 5)));
+  const find = () =>
+    [...document.querySelectorAll<HTMLButtonElement>('.ant-modal-confirm-btns button')].find(
+      ({ textContent }) => textContent === label,
+    );
+  const pause = () => act(() => new Promise(resolve => setTimeout(resolve, 5)));
+  while (!find()) await pause();
+  const asked = document.querySelector('.question')?.textContent;
+  await act(async () => find()?.click());
+  while (find()) await pause();
   return asked ?? '';
 }
 

@@ -5,7 +5,7 @@ import { failureText } from '../kit/ui-report.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
 
 /** `open`: it is still being deleted, and will be gone later. */
-export type Deleted = 'done' | 'open' | 'declined';
+type Deleted = 'done' | 'open' | 'declined';
 
 const POLL_MS = 500;
 const MOST_POLLS = 360;

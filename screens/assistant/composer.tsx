@@ -1,12 +1,9 @@
 import { CloseOutlined, PaperClipOutlined, SendOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
-import { type ClipboardEvent, type KeyboardEvent, type RefObject, useRef } from 'react';
+import type { ClipboardEvent, KeyboardEvent, RefObject } from 'react';
 import { ATTACHMENT_EXTENSIONS } from '../../contract/assistant-attachments.ts';
-import { ActionButton, changeAround, useFocusReturn } from '../kit/actions/index.ts';
-import { FilePicker } from '../kit/file-picker.tsx';
+import { ActionButton, changeAround, FilesButton, useFocusReturn } from '../kit/actions/index.ts';
 import { useAssistant, useAssistantPart } from './assistant-context.ts';
-
-const ACCEPTED = ATTACHMENT_EXTENSIONS.map(extension => `.${extension}`).join();
 
 /** What the seller wants next, with its attachments. */
 export function Composer({ field }: { field: RefObject<HTMLTextAreaElement | null> }) {
@@ -74,17 +71,17 @@ function Attachments() {
   const { addFiles, removeFile } = useAssistant();
   const files = useAssistantPart(({ files }) => files);
   const working = useAssistantPart(({ working }) => working);
-  const picker = useRef<HTMLInputElement>(null);
   return (
     <section className="controls" aria-label="附件">
-      <ActionButton
+      <FilesButton
         size="small"
         icon={<PaperClipOutlined />}
         disabled={working}
-        onClick={() => picker.current?.click()}
+        extensions={ATTACHMENT_EXTENSIONS}
+        choose={addFiles}
       >
         添加附件
-      </ActionButton>
+      </FilesButton>
       {files.map((file, index) => (
         // Two can have the same name.
         <span key={`${file.name}${index}`} className="attachment-tag">
@@ -99,7 +96,6 @@ function Attachments() {
           />
         </span>
       ))}
-      <FilePicker ref={picker} name="附件" accept={ACCEPTED} take={addFiles} />
     </section>
   );
 }

@@ -3,7 +3,6 @@ import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanScope } from '../../contract/product-plan.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
-import { READ_LIMIT } from '../kit/time-limit.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
 import { generatePlan, hasPlan, PLAN_PLACE } from '../plan/generate-plan.ts';
 import {
@@ -14,7 +13,7 @@ import {
 import { openProduct } from '../plan/open-product/open-products.ts';
 import { untilLeft } from '../plan/open-product/until-left.ts';
 import { shownPlan } from '../plan/plan-editor/shown-plan.ts';
-import { productName } from '../plan/product-picker.tsx';
+import { productName } from '../plan/products.ts';
 import type { AssistantOutcome } from './assistant.ts';
 import { meantProduct } from './meant-product.ts';
 
@@ -30,11 +29,6 @@ const PARTS: Record<PlanScope, { name: string; page: PlanPage }> = {
 /** Where the seller sees the part of a plan that an instruction is about. */
 export function planPageOf(scope: PlanScope): PlanPage {
   return PARTS[scope].page;
-}
-
-export async function readPlannedProducts(): Promise<JobView[]> {
-  const jobs = await invokeInBackground('sop.list', { rows: true }, READ_LIMIT);
-  return jobs.filter(({ preparation }) => preparation);
 }
 
 /** The part of a product's plan that an instruction is about. Null when it is about something else. */

@@ -1,6 +1,6 @@
 import type { JobView } from '../../contract/listing-jobs.ts';
 import { isSkuCopyInstruction, productInstructionScope } from '../plan/instruction-scope.ts';
-import { productName } from '../plan/product-picker.tsx';
+import { productName } from '../plan/products.ts';
 
 const OPEN_PRODUCT = /当前商品|当前任务|这款商品|本款|当前\s*(?:SKU|规格)/i;
 const BEGINS_WITH_SKUS = /^(?:请|帮我|请帮我)?\s*(?:(?:优化|修改|改写)\s*(?:一下)?\s*)?(?:SKU|规格)/i;

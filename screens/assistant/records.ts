@@ -2,7 +2,7 @@ import type { RememberedProduct } from '../../contract/assistant.ts';
 import type { CommanderTask } from '../../contract/commander.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
-import { productName } from '../plan/product-picker.tsx';
+import { productName, readProducts } from '../plan/products.ts';
 
 /** What the assistant remembers, beside its sessions. */
 export interface AssistantRecords {
@@ -20,20 +20,17 @@ const UNTOLD = {
 export async function readRecords(): Promise<AssistantRecords> {
   const [tasks, products] = await Promise.all([
     invokeInBackground('commander.list', {}, READ_LIMIT),
-    readProducts(),
+    readRemembered(),
   ]);
   return { tasks: (tasks ?? []).map(task => ({ ...UNTOLD, ...task })), products };
 }
 
-async function readProducts(): Promise<readonly RememberedProduct[]> {
+async function readRemembered(): Promise<readonly RememberedProduct[]> {
   const list = () => invokeInBackground('agent.records', { action: 'list' }, READ_LIMIT);
   const { items = [], epoch, sync_required } = await list();
   if (!sync_required || epoch === undefined) return items;
   // The seller had products before the assistant remembered any.
-  const jobs = await invokeInBackground('sop.list', { rows: true }, READ_LIMIT);
-  const known = jobs
-    .filter(({ preparation }) => preparation)
-    .map(job => ({ id: job.id, name: productName(job) }));
+  const known = (await readProducts()).map(product => ({ id: product.id, name: productName(product) }));
   await invokeInBackground('agent.records', { action: 'sync', epoch, items: known }, READ_LIMIT);
   return (await list()).items ?? [];
 }

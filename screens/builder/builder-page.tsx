@@ -1,7 +1,7 @@
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useMemo, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ask, ClosedReasonContext } from '../kit/actions/index.ts';
-import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
+import { type LeaveGuardSlot, type Navigate, useLeaveGuard } from '../kit/navigate.ts';
 import { FailedState, LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { readStored, writeStored } from '../kit/storage.ts';
@@ -43,12 +43,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
   useDefaults(editor, state);
   const published = draft !== null && isPublished(draft);
 
-  useEffect(() => {
-    leaveGuard.current = editor.mayLeave;
-    return () => {
-      leaveGuard.current = null;
-    };
-  }, [leaveGuard, editor]);
+  useLeaveGuard(leaveGuard, editor.mayLeave);
 
   const showHints = useCallback(() => {
     flushSync(() => unfold(true));

@@ -1,8 +1,9 @@
 import { Alert } from 'antd';
 import { useRef } from 'react';
 import { flushSync } from 'react-dom';
-import { leavesDoubt, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { ActionButton } from '../kit/actions/index.ts';
+import { FailureAlert } from '../kit/failure-alert.tsx';
 import type { Navigate } from '../kit/navigate.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
@@ -39,14 +40,7 @@ export function Failures({ state, editor, navigate }: FailuresProps) {
       )}
       {error === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}
       {error && error !== SETUP_REQUIRED_PHRASE && error !== saveFailure && (
-        <Alert
-          key={error}
-          className="builder-notice"
-          type={leavesDoubt(error) ? 'warning' : 'error'}
-          showIcon
-          closable
-          title={error}
-        />
+        <FailureAlert key={error} className="builder-notice" closable failure={error} />
       )}
     </div>
   );

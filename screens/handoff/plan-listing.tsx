@@ -8,7 +8,7 @@ import { REVIEWED_DRAFT } from '../builder/introduction.tsx';
 import { LostEditsNotice } from '../builder/lost-edits-notice.tsx';
 import { useDraftEditor } from '../builder/use-draft-editor.ts';
 import { ask, ClosedReasonContext } from '../kit/actions/index.ts';
-import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
+import { type LeaveGuardSlot, type Navigate, type PlanHandoff, useLeaveGuard } from '../kit/navigate.ts';
 import { FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
@@ -55,12 +55,7 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
   const [store, showStore] = useState(ALL_STORES);
   const [showsImages, showImages] = useState<boolean>();
 
-  useEffect(() => {
-    leaveGuard.current = editor.mayLeave;
-    return () => {
-      leaveGuard.current = null;
-    };
-  }, [leaveGuard, editor]);
+  useLeaveGuard(leaveGuard, editor.mayLeave);
 
   // From the page without a plan, this leads back.
   const isOpen = draft?.state === 'editing';

@@ -1,6 +1,7 @@
 import { ActionButton, ActionModal } from './actions/index.ts';
 import { classifyFeishuError, userErrorText } from './error-text.ts';
 import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from './feishu-manual.ts';
+import { OriginalText } from './original-text.tsx';
 import { failureText } from './ui-report.ts';
 import './styles/dialogs.css';
 
@@ -16,12 +17,7 @@ export function CommandErrorDialog(error: unknown): void {
         <ActionButton onClick={() => openFeishuManual()}>查看飞书配置说明</ActionButton>
         <strong>{MANUAL_NOTICE}</strong>
         <span>{MANUAL_HINT}</span>
-        {raw && (
-          <details>
-            <summary>查看原始错误</summary>
-            <pre>{raw}</pre>
-          </details>
-        )}
+        {raw && <OriginalText>{raw}</OriginalText>}
       </div>
     ),
   });

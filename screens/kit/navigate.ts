@@ -1,4 +1,4 @@
-import type { RefObject } from 'react';
+import { type RefObject, useEffect } from 'react';
 import type { PageKey } from '../../contract/pages.ts';
 
 /** An adopted product plan on its way to the listing builder. */
@@ -25,3 +25,13 @@ export type LeaveGuard = () => unknown;
  * loading, the seller may come back.
  */
 export type LeaveGuardSlot = RefObject<LeaveGuard | null>;
+
+/** For a workspace with edits. While it is open, `mayLeave` guards it. */
+export function useLeaveGuard(slot: LeaveGuardSlot, mayLeave: LeaveGuard): void {
+  useEffect(() => {
+    slot.current = mayLeave;
+    return () => {
+      slot.current = null;
+    };
+  }, [slot, mayLeave]);
+}

@@ -25,6 +25,8 @@ interface Options {
   pauseMs?: number;
   /** The message when several cells of a spreadsheet are pasted. In one field, their texts would run together. */
   insteadOfCells?: string;
+  /** Called with Enter, unless the text was refused. */
+  enter?(event: KeyboardEvent): void;
   /** The field contains a sentence. So a pasted text with several lines isn't treated as several cells. */
   sentence?: boolean;
 }
@@ -212,7 +214,7 @@ function createTyping(record: { current: Pick<Options, 'value' | 'send'> }, show
 
 /** The properties of a text field whose text stays in the field while it is being typed, and after it was refused. */
 export function useTypedText(options: Options) {
-  const { value, send, pauseMs, insteadOfCells = '请逐个粘贴', sentence = false } = options;
+  const { value, send, pauseMs, insteadOfCells = '请逐个粘贴', enter, sentence = false } = options;
   const [shown, show] = useState(NOTHING_TYPED);
   const record = useRef({ value, send });
   const [typing] = useState(() => createTyping(record, show));
@@ -241,6 +243,7 @@ export function useTypedText(options: Options) {
       if (event.key === 'Enter') {
         typing.settle();
         if (typing.isRefused()) event.preventDefault();
+        else enter?.(event);
       }
       if (event.key === 'Escape' && typing.isRefused()) {
         typing.forget();

@@ -1,15 +1,13 @@
 import { useEffect, useState } from 'react';
 import type { DiscountedSku, MarketingItem } from '../../contract/marketing.ts';
-import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { ask, useFocusInPlace } from '../kit/actions/index.ts';
-import { cachedInvoke } from '../kit/cache.ts';
 import { guardWindow } from '../kit/keep-window-open.ts';
-import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
-import { EmptyState, FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
+import { type LeaveGuardSlot, type Navigate, useLeaveGuard } from '../kit/navigate.ts';
+import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
-import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
-import { useAnswer } from '../kit/use-answer.ts';
+import { UnreadStoresNotice } from '../kit/unread-stores-notice.tsx';
+import { useStores } from '../kit/use-stores.ts';
 import { MarketingPlanForm } from './form/index.tsx';
 import { marketingItemKey } from './items.ts';
 import { NewPlanButton, PLAN_PLACE } from './new-plan-button.tsx';
@@ -32,16 +30,11 @@ export function MarketingPage({ navigate, leaveGuard }: Props) {
   const [plan] = useState(() => createOpenPlan(ask));
   useEffect(() => void plan.start(), [plan]);
   useEffect(() => guardWindow(plan), [plan]);
-  useEffect(() => {
-    leaveGuard.current = plan.leave;
-    return () => {
-      leaveGuard.current = null;
-    };
-  }, [leaveGuard, plan]);
+  useLeaveGuard(leaveGuard, plan.leave);
 
   return (
     <OpenPlanContext value={plan}>
-      <div className="page marketing">
+      <div className="page">
         <TopRow />
         <PlanArea navigate={navigate} />
         <RegionErrorBoundary region="Marketing.Tasks">
@@ -55,18 +48,15 @@ export function MarketingPage({ navigate, leaveGuard }: Props) {
 function PlanArea({ navigate }: Pick<Props, 'navigate'>) {
   const id = useOpenPlanPart(state => state.plan?.id);
   const isBusy = useOpenPlanPart(state => state.work !== '');
-  const { content: stores, failure, read } = useAnswer('stores', () => cachedInvoke('stores.list'));
+  const { stores, ...reads } = useStores();
   const [isChoosing, setChoosing] = useState(false);
   const [itemKey, chooseSkusOf] = useState('');
   const place = useFocusInPlace(PLAN_PLACE);
   if (!id) return <NoPlan />;
   return (
     <>
-      {failure === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}
-      {failure && failure !== SETUP_REQUIRED_PHRASE && (
-        <FailedNotice inForm title="店铺加载失败" reason={failure} retry={read} />
-      )}
-      <div ref={place} className="marketing-form" inert={isBusy}>
+      <UnreadStoresNotice {...reads} navigate={navigate} />
+      <div ref={place} inert={isBusy}>
         <RegionErrorBoundary key={id} region="Marketing.Form">
           <MarketingPlanForm
             stores={stores}

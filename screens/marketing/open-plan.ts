@@ -57,6 +57,7 @@ export interface OpenMarketingPlan extends Followed<MarketingState>, Guarded {
   /** Opens a plan, or a new one. What was edited in the last one is saved first. */
   open(id?: string): Promise<void>;
   openTemplate(id: string): Promise<void>;
+  /** Takes another form, which may have other tiers. So what was typed for all products is dropped. */
   change(form: MarketingForm): void;
   patch(part: Partial<MarketingForm>): void;
   changeBulk(bulk: Discount): void;
@@ -75,7 +76,7 @@ export interface OpenMarketingPlan extends Followed<MarketingState>, Guarded {
   leave(): Promise<boolean>;
 }
 
-export const NO_BULK: Discount = { mode: 'reduction', values: [] };
+const NO_BULK: Discount = { mode: 'reduction', values: [] };
 
 /** The key for the id of the plan that was open last. */
 const LAST_PLAN = 'marketing.selected';
@@ -308,7 +309,10 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
         show(await manage({ action: 'template_use', id }));
       });
     },
-    change: edit,
+    change(form) {
+      edit(form);
+      change({ bulk: NO_BULK });
+    },
     patch(part) {
       const { form } = state();
       if (form) edit({ ...form, ...part });

@@ -1,7 +1,7 @@
 import { Alert } from 'antd';
 import { LOCAL_CHECK, type MarketingCheck } from '../../contract/marketing.ts';
-import { leavesDoubt } from '../../contract/phrases.ts';
 import { changeAround, RunButton } from '../kit/actions/index.ts';
+import { FailureAlert } from '../kit/failure-alert.tsx';
 import { StatusTag } from '../kit/tones.tsx';
 import { PLAN_PLACE } from './new-plan-button.tsx';
 import { hasEdits } from './open-plan.ts';
@@ -36,11 +36,9 @@ export function PlanNotice() {
     );
   if (failure)
     return (
-      <Alert
+      <FailureAlert
         className="marketing-notice"
-        type={leavesDoubt(failure) ? 'warning' : 'error'}
-        showIcon
-        title={failure}
+        failure={failure}
         closable={{
           onClose: ({ currentTarget }) => changeAround(currentTarget, plan.clearFailure),
           'aria-label': '关闭',

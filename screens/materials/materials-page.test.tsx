@@ -95,6 +95,9 @@ test('only ticked products that are listed are sent, and what was chosen stays w
   const reason = '第 3 张详情图打不开。';
   answer = async () => ({ count: 1, refused: [{ product_code: 'SP-0001', reason }] });
   await click(START);
+  // A double click asks once.
+  await click(START);
+  assert.equal(document.querySelectorAll(AGREE).length, 1);
   await click(AGREE);
   const options = { width: 800, height: 800, quality: 60, watermark: '' };
   assert.deepEqual(sent, [{ product_codes: ['SP-0001', 'SP-0002'], store_record_id: 'a', options }]);

@@ -1,13 +1,13 @@
 import { ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useSyncExternalStore } from 'react';
-import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { ActionButton, ask } from '../kit/actions/index.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
 import type { Navigate } from '../kit/navigate.ts';
-import { Card, EmptyState, FailedNotice, ReadContent } from '../kit/page/index.ts';
-import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
+import { Card, EmptyState, ReadContent } from '../kit/page/index.ts';
+import { UnreadStoresNotice } from '../kit/unread-stores-notice.tsx';
 import { useAnswer } from '../kit/use-answer.ts';
+import { useStores } from '../kit/use-stores.ts';
 import { OptionsRow } from './options-row.tsx';
 import { createPhotoWork } from './photo-work.ts';
 import { ProductTable } from './product-table.tsx';
@@ -20,13 +20,11 @@ const work = createPhotoWork(ask);
 export function MaterialsPage({ navigate }: { navigate: Navigate }) {
   const state = useSyncExternalStore(work.subscribe, work.state);
   const materials = useAnswer('materials', () => cachedInvoke('materials.list'));
-  const stores = useAnswer('stores', () => cachedInvoke('stores.list'));
+  const { stores = [], ...storeReads } = useStores();
   const list = materials.content ?? cachedCommandResult('materials.list');
-  const setupRequired = stores.failure?.includes(SETUP_REQUIRED_PHRASE) ?? false;
   const selected = list?.items.filter(({ product_code }) => state.selected.includes(product_code)) ?? [];
   const isEmpty = list?.items.length === 0;
-  const listedStores = stores.content ?? cachedCommandResult('stores.list') ?? [];
-  const store = listedStores.find(({ record_id }) => record_id === state.store)?.record_id;
+  const store = stores.find(({ record_id }) => record_id === state.store)?.record_id;
   return (
     <div className="page">
       <Card
@@ -60,16 +58,7 @@ export function MaterialsPage({ navigate }: { navigate: Navigate }) {
               />
             ) : (
               <>
-                {setupRequired && <SetupRequiredAlert navigate={navigate} />}
-                {stores.failure && !setupRequired && (
-                  <FailedNotice
-                    inForm
-                    title="店铺没有读取成功"
-                    reason={stores.failure}
-                    retry={stores.read}
-                    reading={stores.reading}
-                  />
-                )}
+                <UnreadStoresNotice {...storeReads} navigate={navigate} />
                 <Alert
                   className="alert-line"
                   type="info"
@@ -80,10 +69,10 @@ export function MaterialsPage({ navigate }: { navigate: Navigate }) {
                 <OptionsRow
                   work={work}
                   state={state}
-                  stores={listedStores}
+                  stores={stores}
                   store={store}
-                  setupRequired={setupRequired}
-                  start={() => void work.start(selected, store).then(materials.read)}
+                  setupRequired={storeReads.setupRequired}
+                  start={() => work.start(selected, store).then(materials.read)}
                 />
                 <ProductTable products={items} selected={selected} select={work.select} />
               </>

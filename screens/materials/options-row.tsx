@@ -4,8 +4,8 @@ import { useId } from 'react';
 import { LONGEST_WATERMARK, MATERIAL_LIMITS } from '../../contract/materials.ts';
 import { typedNumber } from '../../contract/money.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
-import { ActionButton } from '../kit/actions/index.ts';
-import { useTypedText } from '../kit/typed-text.ts';
+import { RunButton } from '../kit/actions/index.ts';
+import { TypedInput } from '../kit/typed-input.tsx';
 import type { PhotoWork } from './photo-work.ts';
 
 interface Props {
@@ -15,7 +15,7 @@ interface Props {
   /** The chosen one. */
   store: string | undefined;
   setupRequired: boolean;
-  start(): void;
+  start(): Promise<void>;
 }
 
 /** How the photos are to be, and the button that begins. */
@@ -49,16 +49,15 @@ export function OptionsRow({ work, state, stores, store, setupRequired, start }:
           onChange={({ target }) => work.setOptions({ watermark: target.value })}
         />
       </div>
-      <ActionButton
+      <RunButton
         uiRole="primary"
         icon={<CheckOutlined />}
-        loading={running > 0}
-        disabled={setupRequired}
-        disabledReason="请先连接飞书"
-        onClick={start}
+        disabled={setupRequired || running > 0}
+        disabledReason={setupRequired ? '请先连接飞书' : '正在处理，请稍候'}
+        run={start}
       >
         处理并写入飞书
-      </ActionButton>
+      </RunButton>
     </div>
   );
 }
@@ -71,20 +70,17 @@ interface NumberFieldProps extends Pick<Props, 'work'>, Pick<Props['state'], 'op
 function NumberField({ caption, name, work, options }: NumberFieldProps) {
   const id = useId();
   const { least, most, usual } = MATERIAL_LIMITS[name];
-  const typed = useTypedText({
-    value: String(options[name]),
-    send(text) {
-      const typed = Number(text.trim() === '' ? 0 : typedNumber(text));
-      const number = typed === 0 ? usual : typed;
-      if (!Number.isInteger(number) || number < least || number > most)
-        throw new Error(`${caption}请填写 ${least} 到 ${most} 的整数`);
-      work.setOptions({ [name]: number });
-    },
-  });
+  function send(text: string): void {
+    const typed = Number(text.trim() === '' ? 0 : typedNumber(text));
+    const number = typed === 0 ? usual : typed;
+    if (!Number.isInteger(number) || number < least || number > most)
+      throw new Error(`${caption}请填写 ${least} 到 ${most} 的整数`);
+    work.setOptions({ [name]: number });
+  }
   return (
     <div>
       <label htmlFor={id}>{caption}</label>
-      <Input {...typed} id={id} inputMode="numeric" autoComplete="off" />
+      <TypedInput id={id} inputMode="numeric" value={String(options[name])} send={send} />
     </div>
   );
 }

@@ -28,11 +28,11 @@ interface PhotoWorkState {
   outcome?: Outcome;
 }
 
-export interface Outcome {
+interface Outcome {
   type: 'success' | 'warning' | 'error';
   title: string;
   /** What the seller can do. */
-  text?: string;
+  description?: string;
 }
 
 /** What the seller has chosen for the photos, and the work on them. Both go on while other pages are open. */
@@ -103,7 +103,7 @@ function outcomeOf({ count, refused }: ImportedMaterials): Outcome {
     type: count > 0 ? 'warning' : 'error',
     // It is also told on other pages.
     title: `图片处理：${counts}`,
-    text: [...reasons]
+    description: [...reasons]
       .map(
         ([reason, products]) => `${products.map(({ product_code }) => product_code).join('、')}：${reason}`,
       )
@@ -113,7 +113,7 @@ function outcomeOf({ count, refused }: ImportedMaterials): Outcome {
 
 function failedOutcome(failure: unknown): Outcome {
   if (!leavesDoubt(failureText(failure)))
-    return { type: 'error', title: '图片没有处理', text: userErrorText(failure) };
-  const text = `软件没有答复。图片可能已经在 ${PHOTOS_PLACE} 里，请先查看。也可以再处理一次。`;
-  return { type: 'warning', title: IN_DOUBT, text };
+    return { type: 'error', title: '图片没有处理', description: userErrorText(failure) };
+  const description = `软件没有答复。图片可能已经在 ${PHOTOS_PLACE} 里，请先查看。也可以再处理一次。`;
+  return { type: 'warning', title: IN_DOUBT, description };
 }

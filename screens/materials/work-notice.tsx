@@ -13,7 +13,5 @@ export function WorkNotice({ running, outcome }: ReturnType<PhotoWork['state']>)
         description="切换到其他页面也不会中断。"
       />
     );
-  return (
-    outcome && <Alert {...notice} type={outcome.type} title={outcome.title} description={outcome.text} />
-  );
+  return outcome && <Alert {...notice} {...outcome} />;
 }

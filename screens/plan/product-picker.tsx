@@ -1,5 +1,6 @@
 import { Select } from 'antd';
 import type { JobView } from '../../contract/listing-jobs.ts';
+import { productName } from './products.ts';
 
 interface Props {
   /** Undefined until they have been read. */
@@ -10,20 +11,13 @@ interface Props {
   select(id: string): void;
 }
 
-/** What the seller calls a product. */
-export function productName({ id, code, form, preparation }: JobView): string {
-  return preparation?.name || form?.title || code || id;
-}
-
 /** Chooses the product whose plan is open. */
 export function ProductPicker({ products, failure, selected, select }: Props) {
-  const seen = new Set<string>();
-  const repeated = new Set<string>();
-  for (const name of (products ?? []).map(productName)) (seen.has(name) ? repeated : seen).add(name);
+  const byName = Map.groupBy(products ?? [], productName);
   const options = (products ?? []).map(product => {
     const name = productName(product);
-    // Two products can have the same name.
-    const label = repeated.has(name) && product.code ? `${name} · ${product.code}` : name;
+    const isOnly = byName.get(name)?.length === 1;
+    const label = isOnly || !product.code ? name : `${name} · ${product.code}`;
     return { value: product.id, label, title: label };
   });
   return (

@@ -1,13 +1,6 @@
 import { useMemo } from 'react';
 import { storeLabel } from '../../contract/stores.ts';
-import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
-import { useAnswer } from '../kit/use-answer.ts';
-
-/** The seller's stores. */
-export function useStores() {
-  const { content, ...reads } = useAnswer('stores', () => cachedInvoke('stores.list'));
-  return { stores: content ?? cachedCommandResult('stores.list'), ...reads };
-}
+import { useStores } from '../kit/use-stores.ts';
 
 /** Names the stores of a listing, which knows only the ids of their records. */
 export function useStoreNames(): (id: string) => string {

@@ -3,17 +3,16 @@ import { useEffect, useState } from 'react';
 import type { JobView } from '../../contract/listing-jobs.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { ActionButton } from '../kit/actions/index.ts';
-import { invokeInBackground } from '../kit/command.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
 import { usePolled } from '../kit/polling.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
-import { READ_LIMIT } from '../kit/time-limit.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
 import { openProductPlanDialog } from './intake/open-dialog.ts';
 import { openProduct } from './open-product/open-products.ts';
 import { ProductPlanPage } from './plan-page.tsx';
-import { ProductPicker, productName } from './product-picker.tsx';
+import { ProductPicker } from './product-picker.tsx';
+import { productName, readProducts } from './products.ts';
 import { ProductRecordBoundary } from './record-boundary.tsx';
 import './plan.css';
 
@@ -75,12 +74,6 @@ export function ProductPlanWorkspace({ section, navigate, leaveGuard }: Props) {
       />
     </ProductRecordBoundary>
   );
-}
-
-/** Without the jobs that other programs have made: they have no plan. */
-async function readProducts(): Promise<JobView[]> {
-  const jobs = await invokeInBackground('sop.list', { rows: true }, READ_LIMIT);
-  return jobs.filter(({ id, preparation }) => id && preparation);
 }
 
 function NoProducts({ content, failure, read }: ReturnType<typeof usePolled<JobView[]>>) {

@@ -1,7 +1,6 @@
 import { CloseOutlined } from '@ant-design/icons';
 import { Alert, Input, message, Radio, Table, type TableColumnType } from 'antd';
 import { useState } from 'react';
-import { leavesDoubt } from '../../contract/phrases.ts';
 import { storeLabel } from '../../contract/stores.ts';
 import {
   type LiveStatus,
@@ -19,6 +18,7 @@ import {
 import { ActionButton, ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { redactSecrets, userErrorText } from '../kit/error-text.ts';
+import { FailureAlert } from '../kit/failure-alert.tsx';
 import { failureText } from '../kit/ui-report.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
 import { pageWord, systemWord, taskStanding } from './task-standing.ts';
@@ -170,7 +170,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
         {candidates.length === 0 && (
           <Alert type="info" showIcon title="尚未确定目标店铺，请先在列表中选择本次店铺范围。" />
         )}
-        {error && <Alert type={leavesDoubt(error) ? 'warning' : 'error'} showIcon title={error} />}
+        <FailureAlert failure={error} />
       </div>
     </ActionModal>
   );

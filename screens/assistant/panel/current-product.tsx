@@ -9,7 +9,7 @@ import { openProduct, useProduct } from '../../plan/open-product/open-products.t
 import type { Place } from '../../plan/plan-editor/editor.ts';
 import { PlanEditorDrawer } from '../../plan/plan-editor/index.tsx';
 import { shownPlan } from '../../plan/plan-editor/shown-plan.ts';
-import { productName } from '../../plan/product-picker.tsx';
+import { productName } from '../../plan/products.ts';
 import { QuietDeleteButton } from './delete-button.tsx';
 import type { Deletion } from './use-deletion.ts';
 

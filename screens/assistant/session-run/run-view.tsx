@@ -2,6 +2,7 @@ import { Alert, Table, type TableProps } from 'antd';
 import type { AssistantJob, AssistantRun } from '../../../contract/assistant.ts';
 import { RunButton, useFocusInPlace } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { FailureAlert } from '../../kit/failure-alert.tsx';
 import { Card, RowActions, RowButton } from '../../kit/page/index.ts';
 import { StatusTag, statusTone } from '../../kit/tones.tsx';
 import { useAssistantPart } from '../assistant-context.ts';
@@ -40,7 +41,7 @@ export function AgentSessionRunView({ busy, job, openJob }: Props) {
   ];
   return (
     <Card className="session-run" title="处理进度">
-      {action.failure && !job && <Alert type="error" showIcon title={action.failure.text} />}
+      {action.failure && !job && <FailureAlert failure={action.failure.text} />}
       {run && <Run run={run} closed={closed} resume={action.resume} />}
       {jobs.length > 0 && (
         <Table

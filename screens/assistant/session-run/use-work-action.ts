@@ -16,7 +16,7 @@ export interface WorkAction {
   resume(): Promise<boolean>;
 }
 
-const UNANSWERED = { unanswered: '软件没有回应。请先看任务的状态，再决定是否继续。' };
+const UNANSWERED = { unanswered: '软件没有回应，结果未知。请先看任务的状态，再决定是否继续。' };
 
 export function useWorkAction(): WorkAction {
   const assistant = useAssistant();

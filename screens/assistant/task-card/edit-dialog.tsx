@@ -5,23 +5,25 @@ import type { CommanderTask, CommanderTaskChange } from '../../../contract/comma
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { DateField } from '../../kit/date-field.tsx';
+import { FailureAlert } from '../../kit/failure-alert.tsx';
 import { agentStepTitle } from './labels.ts';
 import { AgentParamsView, TextField } from './params-view.tsx';
 
-/** The failure to save a task that has changed since it was opened here. */
-export const WOULD_REPLACE = '任务刚才有改动。再次保存，会以这里的内容为准。';
+const WOULD_REPLACE = '任务刚才有改动。再次保存，会以这里的内容为准。';
 
 interface Props {
   plan: CommanderTask;
   /** Why the last attempt to save has failed; empty when it hasn't. */
   failure: string;
+  /** It has failed because the task has changed since it was opened here. */
+  isOutdated: boolean;
   /** Answers whether the change was saved. */
   save(change: CommanderTaskChange): Promise<boolean>;
   close(): void;
 }
 
 /** The seller changes a copy of the task. It stays as entered until it is saved. */
-export function EditDialog({ plan, failure, save, close }: Props) {
+export function EditDialog({ plan, failure, isOutdated, save, close }: Props) {
   useFocusAfter();
   const ids = { title: useId(), time: useId() };
   const [opened] = useState(plan);
@@ -45,7 +47,7 @@ export function EditDialog({ plan, failure, save, close }: Props) {
   async function submit() {
     const { title, run_at, questions, steps } = newest.current;
     // Once the seller knows that the task has changed meanwhile, their own version takes its place.
-    const { id, revision, digest } = failure === WOULD_REPLACE ? plan : opened;
+    const { id, revision, digest } = isOutdated ? plan : opened;
     setSaving(true);
     const isSaved = await save({
       id,
@@ -112,9 +114,14 @@ export function EditDialog({ plan, failure, save, close }: Props) {
         <p className="hint">保存后，需要重新确认才能执行。</p>
         {failure &&
           (leavesDoubt(failure) ? (
-            <Alert type="warning" showIcon title={failure} />
+            <FailureAlert failure={failure} />
           ) : (
-            <Alert type="error" showIcon title="没有保存" description={failure} />
+            <Alert
+              type="error"
+              showIcon
+              title="没有保存"
+              description={isOutdated ? WOULD_REPLACE : failure}
+            />
           ))}
       </div>
     </ActionModal>

@@ -1,14 +1,15 @@
 import { Alert } from 'antd';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { CommanderTask } from '../../../contract/commander.ts';
-import { leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { FailureAlert } from '../../kit/failure-alert.tsx';
 import { startPolling } from '../../kit/polling.ts';
 import { SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { failureText } from '../../kit/ui-report.ts';
-import { EditDialog, WOULD_REPLACE } from './edit-dialog.tsx';
+import { EditDialog } from './edit-dialog.tsx';
 import { agentPlanStateLabel } from './labels.ts';
 import { AgentParamsView } from './params-view.tsx';
 import { Steps } from './steps.tsx';
@@ -118,18 +119,13 @@ function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTa
             setEditing(true);
           }}
         />
-        {failure && !editing && (
-          <Alert
-            type={failure === HAS_CHANGED || leavesDoubt(failure) ? 'warning' : 'error'}
-            showIcon
-            title={failure}
-          />
-        )}
+        {!editing && <FailureAlert failure={failure} {...(failure === HAS_CHANGED && { type: 'warning' })} />}
       </div>
       {editing && (
         <EditDialog
           plan={plan}
-          failure={failure === HAS_CHANGED ? WOULD_REPLACE : failure}
+          failure={failure}
+          isOutdated={failure === HAS_CHANGED}
           save={change => act(() => invokeInBackground('commander.revise', change, SAVE_LIMIT))}
           close={() => setEditing(false)}
         />

@@ -2,6 +2,7 @@ import { Alert, Collapse } from 'antd';
 import { useState } from 'react';
 import type { CommanderStep } from '../../../contract/commander.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { OriginalText } from '../../kit/original-text.tsx';
 import { localizePayload, maskPayload } from '../../kit/payload-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { agentPlanStateLabel, agentStepTitle } from './labels.ts';
@@ -43,10 +44,7 @@ function StepDetails({
       {error && <Alert type="error" showIcon title={userErrorText(error)} />}
       {message && <p>{message}</p>}
       {outcome !== null && outcome !== undefined && (
-        <details>
-          <summary>查看原始信息</summary>
-          <pre>{JSON.stringify(localizePayload(maskPayload(outcome)), null, 2)}</pre>
-        </details>
+        <OriginalText>{JSON.stringify(localizePayload(maskPayload(outcome)), null, 2)}</OriginalText>
       )}
     </div>
   );

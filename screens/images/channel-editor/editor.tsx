@@ -2,10 +2,10 @@ import { PlusOutlined, SaveOutlined } from '@ant-design/icons';
 import { Alert, message, Select } from 'antd';
 import { type ReactNode, useId, useRef, useState } from 'react';
 import type { ImageChannel } from '../../../contract/image-profiles.ts';
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton, ActionForm } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { FailureAlert } from '../../kit/failure-alert.tsx';
 import {
   IMAGE_SERVICES,
   type ImageService,
@@ -169,7 +169,7 @@ export function ImageChannelEditor({
       </div>
       {failure && (
         <div ref={showWhole}>
-          <Alert type={leavesDoubt(failure) ? 'warning' : 'error'} showIcon title={failure} />
+          <FailureAlert failure={failure} />
         </div>
       )}
     </ActionForm>

@@ -3,6 +3,7 @@ import { Alert, type AlertProps } from 'antd';
 import { useEffect } from 'react';
 import type { ActionStatus } from '../action-result.ts';
 import { groupedErrorText } from '../error-text.ts';
+import { OriginalText } from '../original-text.tsx';
 import { fireWindowEvent } from '../window-events.ts';
 import { type ActionRecord, actionRecords, dismissActionRecord, useActionStore } from './action-records.ts';
 import { ActionButton } from './button.tsx';
@@ -62,12 +63,7 @@ function Feedback({ record }: { record: ActionRecord }) {
       description={
         <>
           <div>{groupedErrorText(record.text)}</div>
-          {record.rawError && (
-            <details>
-              <summary>查看原始信息</summary>
-              <pre>{record.rawError}</pre>
-            </details>
-          )}
+          {record.rawError && <OriginalText>{record.rawError}</OriginalText>}
           {record.page && (
             <ActionButton
               className="action-feedback-open"

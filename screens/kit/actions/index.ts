@@ -22,6 +22,7 @@ export { ActionButton, type ActionButtonProps, ClosedReasonContext } from './but
 export { childrenText } from './children-text.ts';
 export { ActionDropdown } from './dropdown.tsx';
 export { ActionFeedbackBanner } from './feedback-banner.tsx';
+export { FilesButton } from './files-button.tsx';
 export { changeAround, focusPart, useFocusAfter, useFocusInPlace, useFocusReturn } from './focus-return.ts';
 export { ActionForm } from './form.tsx';
 export { MenuButton } from './menu-button.tsx';

@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react';
+import type { ComponentProps, KeyboardEvent } from 'react';
 import { useTypedText } from '../typed-text.ts';
 import '../styles/sku-table.css';
 
@@ -21,7 +21,11 @@ interface Props extends Omit<ComponentProps<'input'>, 'value'> {
 
 /** A text field of the table. It is a plain input, because a full table has hundreds of them. */
 export function TextCell({ sku, number, column, value, mark, insteadOfCells, wraps, send, ...input }: Props) {
-  const { status: _, ...typed } = useTypedText({ value, send, insteadOfCells });
+  const enter = (event: KeyboardEvent) => {
+    goDown(event);
+    if (wraps) event.preventDefault();
+  };
+  const { status: _, ...typed } = useTypedText({ value, send, insteadOfCells, enter });
   // While the seller types, the mark would be about the old value.
   const shownMark = typed.value === value ? mark : undefined;
   const Field = (wraps ? 'textarea' : 'input') as 'input';
@@ -39,13 +43,6 @@ export function TextCell({ sku, number, column, value, mark, insteadOfCells, wra
         {...(wraps && { rows: 1 })}
         {...input}
         {...typed}
-        onKeyDown={event => {
-          typed.onKeyDown(event);
-          const entered = event.key === 'Enter' && !event.nativeEvent.isComposing;
-          if (!entered) return;
-          if (!event.isDefaultPrevented()) goDown(event.currentTarget);
-          if (wraps) event.preventDefault();
-        }}
       />
       {shownMark && (
         <span className="sku-mark" aria-hidden="true">
@@ -62,7 +59,8 @@ export function describedCell(number: number, mark = ''): string {
 }
 
 /** Goes to the same column of the next row, as in a spreadsheet. */
-export function goDown(field: HTMLInputElement): void {
+export function goDown({ currentTarget }: KeyboardEvent): void {
+  const field = currentTarget as HTMLInputElement;
   const column = field
     .closest('table')
     ?.querySelectorAll<HTMLInputElement>(':is(input, textarea)[data-column]:enabled');

@@ -4,7 +4,6 @@ import {
   canRenew,
   endsWithStock,
   hasDailyHours,
-  hasExtraAmounts,
   hasExtras,
   hasTimes,
   isCoupon,
@@ -15,18 +14,17 @@ import {
   type MarketingForm,
   type MarketingKind,
 } from '../../../contract/marketing.ts';
-import { amountText } from '../../../contract/money.ts';
 import { ActionButton, ask } from '../../kit/actions/index.ts';
 import { typedPositiveCount } from '../../kit/typed-counts.ts';
+import { TypedInput } from '../../kit/typed-input.tsx';
 import { lostWithKind, switchMarketingKind } from '../change-form.ts';
-import { typedReduction } from '../discounts.ts';
 import { KIND_NAMES } from '../kind-names.ts';
-import { NO_BULK, type OpenMarketingPlan } from '../open-plan.ts';
+import type { OpenMarketingPlan } from '../open-plan.ts';
 import { useOpenPlan } from '../open-plan-context.ts';
 import { changeShape } from './change-items.ts';
+import { Extras } from './extras.tsx';
 import { Field } from './field.tsx';
 import { DailyHours, Times } from './times.tsx';
-import { TypedInput } from './typed-input.tsx';
 
 const PROMOTION_TYPES: { value: MarketingForm['promotion_type']; label: string }[] = [
   { value: 'stock', label: '限量促销' },
@@ -112,7 +110,7 @@ export function Activity({ form }: { form: MarketingForm }) {
           </Checkbox>
         )}
         {kind === 'repurchase' && (
-          <Field caption="每人限领" className="activity-amount">
+          <Field caption="每人限领">
             <TypedInput
               aria-label="每人限领张数"
               inputMode="numeric"
@@ -164,59 +162,7 @@ async function changeKind(plan: OpenMarketingPlan, kind: MarketingKind): Promise
       cancelText: '返回',
     }));
   const { form: newest } = plan.state();
-  if (!agreed || !newest) return;
-  plan.change(switchMarketingKind(newest, kind));
-  plan.changeBulk(NO_BULK);
-}
-
-/** Reductions beside those of the products. */
-function Extras({ form }: { form: MarketingForm }) {
-  const plan = useOpenPlan();
-  const hasAmounts = hasExtraAmounts(form);
-  return (
-    <div className="activity-extras">
-      <span>附加优惠</span>
-      <Checkbox
-        checked={form.extra_full}
-        onChange={({ target }) => plan.patch({ extra_full: target.checked })}
-      >
-        满减
-      </Checkbox>
-      {hasAmounts && form.extra_full && (
-        <TypedInput
-          aria-label="满减金额"
-          placeholder="未填写"
-          inputMode="decimal"
-          suffix="元"
-          value={shownAmount(form.extra_full_amount)}
-          send={text => plan.patch({ extra_full_amount: typedReduction(text) })}
-        />
-      )}
-      {hasAmounts && (
-        <Checkbox
-          checked={form.extra_surprise}
-          onChange={({ target }) => plan.patch({ extra_surprise: target.checked })}
-        >
-          惊喜立减
-        </Checkbox>
-      )}
-      {hasAmounts && form.extra_surprise && (
-        <TypedInput
-          aria-label="惊喜立减金额"
-          placeholder="未填写"
-          inputMode="decimal"
-          suffix="元"
-          value={shownAmount(form.extra_surprise_amount)}
-          send={text => plan.patch({ extra_surprise_amount: typedReduction(text) })}
-        />
-      )}
-      <small className="hint">另外再减，不计入下面的优惠后价格</small>
-    </div>
-  );
-}
-
-function shownAmount(amount: number | null): string {
-  return amount === null ? '' : amountText(amount);
+  if (agreed && newest) plan.change(switchMarketingKind(newest, kind));
 }
 
 function shortText(text: string, name: string, longest: number): string {

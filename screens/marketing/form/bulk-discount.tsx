@@ -1,12 +1,12 @@
 import { message, Select } from 'antd';
 import { isPromotion, type MarketingForm, tierCount } from '../../../contract/marketing.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { failureText } from '../../kit/ui-report.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
+import { TypedInput } from '../../kit/typed-input.tsx';
 import { applyBulkDiscount, discountText, typedDiscount } from '../discounts.ts';
 import { emptyTiers } from '../items.ts';
 import { useOpenPlan, useOpenPlanPart } from '../open-plan-context.ts';
 import { DISCOUNT_MODES } from './discounts.tsx';
-import { TypedInput } from './typed-input.tsx';
 
 /** One discount for all products. */
 export function BulkDiscount({ form }: { form: MarketingForm }) {
@@ -29,7 +29,7 @@ export function BulkDiscount({ form }: { form: MarketingForm }) {
       plan.changeBulk({ mode, values: [] });
       void message.success(`已应用到 ${form.items.length} 件商品`);
     } catch (failure) {
-      void message.error(failureText(failure));
+      tellFailure(failure);
     }
   }
 

@@ -17,7 +17,7 @@ interface Props {
 
 /** A field in a row of a product. It is a plain input, because a page of the table can have hundreds of them. */
 export function CellField({ label, column, placeholder, value, send, beside }: Props) {
-  const { status: _, ...typed } = useTypedText({ value, send });
+  const { status: _, ...typed } = useTypedText({ value, send, enter: goDown });
   return (
     <>
       <input
@@ -28,11 +28,6 @@ export function CellField({ label, column, placeholder, value, send, beside }: P
         inputMode="decimal"
         autoComplete="off"
         {...typed}
-        onKeyDown={event => {
-          typed.onKeyDown(event);
-          const isEntered = event.key === 'Enter' && !event.nativeEvent.isComposing;
-          if (isEntered && !event.isDefaultPrevented()) goDown(event.currentTarget);
-        }}
       />
       {beside?.(typed.value)}
     </>

@@ -1,14 +1,12 @@
 import type { Discount, MarketingForm, MarketingItem } from '../../../contract/marketing.ts';
 import { normalizeMarketingForm } from '../change-form.ts';
 import { marketingItemKey } from '../items.ts';
-import { NO_BULK, type OpenMarketingPlan } from '../open-plan.ts';
+import type { OpenMarketingPlan } from '../open-plan.ts';
 
 /** Changes a field that others depend on, such as the number of tiers. */
 export function changeShape(plan: OpenMarketingPlan, patch: Partial<MarketingForm>): void {
   const { form } = plan.state();
-  if (!form) return;
-  plan.change(normalizeMarketingForm(form, patch));
-  plan.changeBulk(NO_BULK);
+  if (form) plan.change(normalizeMarketingForm(form, patch));
 }
 
 /** Changes one product. All others stay the same objects, so that only its row is drawn again. */

@@ -1,9 +1,9 @@
 import { localDay } from '../../../contract/days.ts';
 import { endsWithTime, isCoupon, type MarketingForm, timeCount } from '../../../contract/marketing.ts';
 import { DateField } from '../../kit/date-field.tsx';
+import { TypedInput } from '../../kit/typed-input.tsx';
 import { useOpenPlan } from '../open-plan-context.ts';
 import { Field } from './field.tsx';
-import { TypedInput } from './typed-input.tsx';
 
 /** When the activity begins, and when it or each of its tiers ends. */
 export function Times({ form }: { form: MarketingForm }) {
@@ -35,29 +35,24 @@ function timeCaption(form: MarketingForm, index: number): string {
   return isCoupon(form) ? '领取结束' : '结束时间';
 }
 
+const DAILY_HOURS = [
+  { field: 'daily_start', caption: '每天开始', example: '08:00' },
+  { field: 'daily_end', caption: '每天结束', example: '23:59' },
+] as const;
+
 /** The same hours every day. */
 export function DailyHours({ form }: { form: MarketingForm }) {
   const plan = useOpenPlan();
-  return (
-    <>
-      <Field caption="每天开始" className="activity-amount">
-        <TypedInput
-          aria-label="每天开始时间"
-          placeholder="08:00"
-          value={form.daily_start}
-          send={text => plan.patch({ daily_start: typedHour(text) })}
-        />
-      </Field>
-      <Field caption="每天结束" className="activity-amount">
-        <TypedInput
-          aria-label="每天结束时间"
-          placeholder="23:59"
-          value={form.daily_end}
-          send={text => plan.patch({ daily_end: typedHour(text) })}
-        />
-      </Field>
-    </>
-  );
+  return DAILY_HOURS.map(({ field, caption, example }) => (
+    <Field key={field} caption={caption}>
+      <TypedInput
+        aria-label={`${caption}时间`}
+        placeholder={example}
+        value={form[field]}
+        send={text => plan.patch({ [field]: typedHour(text) })}
+      />
+    </Field>
+  ));
 }
 
 const HOUR = /^([01]?\d|2[0-3])(?:[:点时]([0-5]\d)?分?)?$/;

@@ -65,7 +65,6 @@ export function MarketingTaskList() {
             <EmptyState title="暂无营销任务" text="把方案交给AI智能助手后，进度会显示在这里。" />
           ) : (
             <Table<MarketingTask>
-              className="marketing-tasks"
               size="small"
               rowKey="id"
               columns={COLUMNS}

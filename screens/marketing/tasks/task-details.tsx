@@ -1,6 +1,7 @@
 import { Alert, Table, type TableColumnType, Typography } from 'antd';
 import type { MarketingTask } from '../../../contract/marketing.ts';
 import { redactSecrets, userErrorText } from '../../kit/error-text.ts';
+import { OriginalText } from '../../kit/original-text.tsx';
 import { StatusTag, statusTone } from '../../kit/tones.tsx';
 
 type ProductResult = MarketingTask['product_results'][number];
@@ -68,12 +69,7 @@ export function TaskDetails({ task }: { task: Pick<MarketingTask, 'id'> & Partia
         />
       )}
       <Submission {...task} />
-      {observation && (
-        <details>
-          <summary>查看原始信息</summary>
-          <pre>{redactSecrets(JSON.stringify(observation, null, 2))}</pre>
-        </details>
-      )}
+      {observation && <OriginalText>{JSON.stringify(observation, null, 2)}</OriginalText>}
     </div>
   );
 }

@@ -1,8 +1,8 @@
-import { Alert, Input, Select } from 'antd';
+import { Input, Select } from 'antd';
 import { useState } from 'react';
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { MultiLinkExecution, MultiLinkTaskRow } from '../../../contract/rounds/publishing.ts';
 import { ActionButton, ActionForm, ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
+import { FailureAlert } from '../../kit/failure-alert.tsx';
 import { findUnclear } from './choice.ts';
 import { storeLabel } from './standing.ts';
 import { useRoundsTable, useTableState } from './use-table.ts';
@@ -101,7 +101,7 @@ function OpenDialog({ row, execution }: { row: MultiLinkTaskRow; execution: Mult
           <Input.TextArea autoSize={{ minRows: 2, maxRows: 4 }} />
         </ActionForm.Item>
       </ActionForm>
-      {failure && <Alert type={leavesDoubt(failure) ? 'warning' : 'error'} showIcon title={failure} />}
+      <FailureAlert failure={failure} />
     </ActionModal>
   );
 }

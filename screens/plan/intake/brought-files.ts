@@ -2,7 +2,7 @@ import { PICTURE_EXTENSIONS } from '../../../contract/image-formats.ts';
 import { quotedNames } from '../../../contract/photo-fault.ts';
 
 /** For the dialogs in which the seller chooses files. Template and photos mostly lie in one folder. */
-export const ACCEPTED = ['xlsx', ...PICTURE_EXTENSIONS].map(ending => `.${ending}`).join();
+export const EXTENSIONS = ['xlsx', ...PICTURE_EXTENSIONS];
 
 const TABLE = /\.(?:xls[xmb]?|csv|et|ods)$/i;
 const PICTURE = new RegExp(`\\.(?:${PICTURE_EXTENSIONS.join('|')})$`, 'i');

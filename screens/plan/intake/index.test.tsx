@@ -36,7 +36,7 @@ async function upload(content: object, outcome: RegExp): Promise<void> {
     source: { name: '保鲜盒.xlsx' },
     ...content,
   };
-  const input = find<HTMLInputElement>('[aria-label=已填写模板]');
+  const input = find<HTMLInputElement>('.intake-field input[type=file]');
   // Sellers drop all that lies in their folder.
   const files = ['正面.docx', '保鲜盒.xlsx'].map(name => new window.File(['x'], name));
   await act(async () => {

@@ -4,11 +4,9 @@ import {
   ExclamationCircleFilled,
   UploadOutlined,
 } from '@ant-design/icons';
-import { useRef } from 'react';
 import type { TemplatePreview } from '../../../contract/product-entry.ts';
-import { ActionButton, RunButton } from '../../kit/actions/index.ts';
-import { FilePicker } from '../../kit/file-picker.tsx';
-import { ACCEPTED } from './brought-files.ts';
+import { ActionButton, FilesButton, RunButton } from '../../kit/actions/index.ts';
+import { EXTENSIONS } from './brought-files.ts';
 import type { NewProduct, NewProductState } from './new-product/index.ts';
 import { TemplateResult } from './template-result.tsx';
 
@@ -24,14 +22,13 @@ const EMPTY_CELLS = '库存留空使用5000，填写0则保留0；未知价格�
 export function TemplateField({ intake, state, disabled }: Props) {
   const { template, unread, downloadedTo, failures, busy } = state;
   const isReading = busy === 'checking';
-  const picker = useRef<HTMLInputElement>(null);
   return (
     <div className="intake-field">
       {/* The same button before and after, so that it keeps the focus. */}
       <div className={template ? 'intake-head' : 'intake-box'}>
         {template ? <Summary template={template} /> : <h3>商品资料模板</h3>}
         {!template && <p>一张Excel表，写明规格、价格和库存。</p>}
-        <ActionButton
+        <FilesButton
           size={template ? 'small' : undefined}
           autoFocus
           uiRole={template ? 'normal' : 'functional'}
@@ -39,10 +36,11 @@ export function TemplateField({ intake, state, disabled }: Props) {
           loading={isReading}
           // A disabled button would lose the focus.
           disabled={disabled && !isReading}
-          onClick={() => picker.current?.click()}
+          extensions={EXTENSIONS}
+          choose={intake.bring}
         >
           {template ? '换一份' : '上传已填写模板'}
-        </ActionButton>
+        </FilesButton>
         {!template && (
           <RunButton
             type="text"
@@ -63,7 +61,6 @@ export function TemplateField({ intake, state, disabled }: Props) {
           </p>
         )}
       </div>
-      <FilePicker ref={picker} name="已填写模板" accept={ACCEPTED} take={intake.bring} />
       {failures.template && (
         <div className="intake-head">
           <p className="intake-failure" role="alert">

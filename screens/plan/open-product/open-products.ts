@@ -1,7 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { ask } from '../../kit/actions/index.ts';
 import { type Guarded, guardWindow } from '../../kit/keep-window-open.ts';
-import type { LeaveGuardSlot } from '../../kit/navigate.ts';
+import { type LeaveGuardSlot, useLeaveGuard } from '../../kit/navigate.ts';
 import { createOpenProduct, type OpenProduct, type ProductState } from './index.ts';
 
 /** How many products are kept, beside those with work or edits. */
@@ -45,12 +45,7 @@ export const openedProducts: Guarded = {
 /** For a page on which products are changed: neither it nor the window is left before their edits are saved. */
 export function useProductsGuard(leaveGuard: LeaveGuardSlot): void {
   useEffect(() => guardWindow(openedProducts), []);
-  useEffect(() => {
-    leaveGuard.current = openedProducts.mayLeave;
-    return () => {
-      leaveGuard.current = null;
-    };
-  }, [leaveGuard]);
+  useLeaveGuard(leaveGuard, openedProducts.mayLeave);
 }
 
 /** What the page shows of a product. It is drawn again at every change. */

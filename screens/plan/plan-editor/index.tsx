@@ -8,7 +8,7 @@ import { StatusTag } from '../../kit/tones.tsx';
 import { PLAN_PLACE } from '../generate-plan.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
-import { productName } from '../product-picker.tsx';
+import { productName } from '../products.ts';
 import { WorkLine } from '../work-line.tsx';
 import { CheckPart } from './check/index.tsx';
 import { ContentsPart } from './contents/index.tsx';

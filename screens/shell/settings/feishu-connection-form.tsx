@@ -1,11 +1,11 @@
 import { SaveOutlined } from '@ant-design/icons';
-import { Alert, Input, message } from 'antd';
+import { Input, message } from 'antd';
 import { useEffect, useState } from 'react';
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { Settings, SettingsChange } from '../../../contract/settings.ts';
 import { ActionButton, ActionForm } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { FailureAlert } from '../../kit/failure-alert.tsx';
 import { MANUAL_HINT, MANUAL_NOTICE } from '../../kit/feishu-manual.ts';
 import { readPageState, writePageState } from '../../kit/page-state.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
@@ -139,14 +139,7 @@ export function FeishuConnectionForm({ stored, unread, saved, cancel }: Props) {
           </ActionButton>
         </div>
       </ActionForm>
-      {saveFailure && (
-        <Alert
-          className="notice-below"
-          type={leavesDoubt(saveFailure) ? 'warning' : 'error'}
-          showIcon
-          title={saveFailure}
-        />
-      )}
+      <FailureAlert className="notice-below" failure={saveFailure} />
     </>
   );
 }

@@ -6,6 +6,7 @@ import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { redactSecrets } from '../../kit/error-text.ts';
 import { MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';
 import type { Navigate } from '../../kit/navigate.ts';
+import { OriginalText } from '../../kit/original-text.tsx';
 import { Card } from '../../kit/page/index.ts';
 import { TemplateNotice } from '../top-bar/template-notice.tsx';
 import { FeishuConnectionCard } from './feishu-connection-card.tsx';
@@ -64,7 +65,7 @@ export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelP
         }
       >
         {failure && !unconnected && (
-          <FailureAlert
+          <UpgradeFailure
             failure={failure}
             showDetail={detail => setFailure(current => current && { ...current, detail })}
           />
@@ -102,12 +103,12 @@ function confirmUpgrade(status: TemplateStatus, upgrade: (fingerprint: string) =
   });
 }
 
-interface FailureAlertProps {
+interface UpgradeFailureProps {
   failure: TemplateFailure;
   showDetail: (detail: string) => void;
 }
 
-function FailureAlert({ failure, showDetail }: FailureAlertProps) {
+function UpgradeFailure({ failure, showDetail }: UpgradeFailureProps) {
   return (
     <Alert
       type={leavesDoubt(failure.detail) ? 'warning' : 'error'}
@@ -119,12 +120,7 @@ function FailureAlert({ failure, showDetail }: FailureAlertProps) {
             查看飞书配置说明
           </ActionButton>
           <span>{MANUAL_NOTICE}</span>
-          {failure.detail !== failure.text && (
-            <details>
-              <summary>查看原始信息</summary>
-              <pre>{failure.detail}</pre>
-            </details>
-          )}
+          {failure.detail !== failure.text && <OriginalText>{failure.detail}</OriginalText>}
         </div>
       }
     />

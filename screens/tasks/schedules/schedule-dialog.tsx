@@ -1,8 +1,8 @@
 import { Alert } from 'antd';
 import { useState } from 'react';
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { DateField } from '../../kit/date-field.tsx';
+import { FailureAlert } from '../../kit/failure-alert.tsx';
 import { NotItsLinks } from '../not-its-links.tsx';
 import { selectedStart } from '../start/index.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
@@ -63,7 +63,7 @@ function OpenDialog() {
           change={setRunAt}
         />
         {failure ? (
-          <Alert type={leavesDoubt(failure) ? 'warning' : 'error'} showIcon title={failure} />
+          <FailureAlert failure={failure} />
         ) : (
           <Alert type="warning" showIcon title="到点时软件和店铺浏览器须保持打开并已登录" />
         )}

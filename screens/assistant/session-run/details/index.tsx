@@ -9,6 +9,7 @@ import {
   useFocusAfter,
 } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
+import { FailureAlert } from '../../../kit/failure-alert.tsx';
 import { keepEqual } from '../../../kit/keep-equal.ts';
 import { useAssistantPart } from '../../assistant-context.ts';
 import { type Standing, standingOf, writeButton } from '../standing.ts';
@@ -106,7 +107,7 @@ function Details({ job, present, show, busy, action, close }: DetailsProps) {
         {error && <Alert type="error" showIcon title={userErrorText(error)} />}
         {(write || job.status === '待写入') && (
           <footer>
-            {failure?.job === job && !news && <Alert type="error" showIcon title={failure.text} />}
+            {failure?.job === job && !news && <FailureAlert failure={failure.text} />}
             <div className="controls">
               {job.status === '待写入' && (
                 <RunButton

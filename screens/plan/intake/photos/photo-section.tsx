@@ -1,11 +1,10 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { useRef, useState, useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import { MOST_PHOTOS } from '../../../../contract/image-limits.ts';
-import { ActionButton } from '../../../kit/actions/index.ts';
-import { FilePicker } from '../../../kit/file-picker.tsx';
+import { FilesButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
-import { ACCEPTED } from '../brought-files.ts';
+import { EXTENSIONS } from '../brought-files.ts';
 import { Folds } from '../folds.tsx';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import type { IntakePhotos } from './index.ts';
@@ -35,7 +34,6 @@ export function PhotoSection({ photos: intake, bring, skus, templatePhotos, disa
   const { photos, refusals, receipt } = state;
   const isWaiting = isUnderWay(state);
   const isEmpty = photos.length === 0;
-  const picker = useRef<HTMLInputElement>(null);
   const [enlarged, setEnlarged] = useState<string | null>(null);
   return (
     <div className="photos">
@@ -43,20 +41,20 @@ export function PhotoSection({ photos: intake, bring, skus, templatePhotos, disa
       <div className={isEmpty ? 'intake-box' : 'intake-head'}>
         <h3>商品照片{!isEmpty && <small> {`${photos.length}/${MOST_PHOTOS}`}</small>}</h3>
         {isEmpty && <p>会自动认出主照片、细节和每个SKU的照片。</p>}
-        <ActionButton
+        <FilesButton
           uiRole={isEmpty ? 'functional' : 'normal'}
           icon={<PlusOutlined />}
           size={isEmpty ? undefined : 'small'}
           title={HOW_TO_ADD}
           disabled={disabled || photos.length >= MOST_PHOTOS}
           disabledReason={disabled ? undefined : `最多 ${MOST_PHOTOS} 张`}
-          onClick={() => picker.current?.click()}
+          extensions={EXTENSIONS}
+          choose={bring}
         >
           添加照片
-        </ActionButton>
+        </FilesButton>
         {isEmpty && <p className="hint">最多 {MOST_PHOTOS} 张，也可以创建后再添加</p>}
       </div>
-      <FilePicker ref={picker} name="商品照片" accept={ACCEPTED} take={bring} />
       {!isEmpty && (
         <>
           <ul className="photo-grid">

@@ -3,7 +3,6 @@ import { Radio, Select } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { targetStores } from '../../../../contract/drafts.ts';
 import { areAllDrawn } from '../../../../contract/drawn-images.ts';
-import { SETUP_REQUIRED_PHRASE } from '../../../../contract/phrases.ts';
 import type { ExecutionPolicy } from '../../../../contract/product-plan.ts';
 import { storeEnabled, storeLabel } from '../../../../contract/stores.ts';
 import { inStores } from '../../../builder/store-prices-and-stocks.ts';
@@ -12,8 +11,9 @@ import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { DateField } from '../../../kit/date-field.tsx';
 import { imageProfileOption } from '../../../kit/image-profiles.ts';
-import { Card, FailedNotice } from '../../../kit/page/index.ts';
-import { SetupRequiredAlert } from '../../../kit/setup-required-alert.tsx';
+import { Card } from '../../../kit/page/index.ts';
+import { UnreadStoresNotice } from '../../../kit/unread-stores-notice.tsx';
+import { useStores } from '../../../kit/use-stores.ts';
 import {
   type ImageSource,
   imageSource,
@@ -22,7 +22,6 @@ import {
   usualChannel,
 } from '../../image-source.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
-import { useStores } from '../../store-names.ts';
 import { UnreadChannels } from '../../unread-channels.tsx';
 import type { Editor } from '../editor.ts';
 import { choosePolicy, POLICY_PLACE, policyProblem, savePolicy, withImagesFrom } from '../policy.ts';
@@ -87,7 +86,7 @@ export function PublishingCard({ editor }: { editor: Editor }) {
 function ForOneStore({ editor }: { editor: Editor }) {
   const { product, job, facts, channels, editable, navigate } = editor;
   const { policy } = facts;
-  const { stores = [], failure, read } = useStores();
+  const { stores = [], ...reads } = useStores();
   const { form } = job;
   const chosenStores = targetStores(form);
   const change = (patch: Partial<ExecutionPolicy>) => void choosePolicy(product, { ...policy, ...patch });
@@ -140,11 +139,7 @@ function ForOneStore({ editor }: { editor: Editor }) {
         </Field>
       </div>
       <p className="hint plan-editor-below">库存按已确认值冻结；异常暂停待人工核对。</p>
-      {failure === SETUP_REQUIRED_PHRASE ? (
-        <SetupRequiredAlert navigate={navigate} />
-      ) : (
-        failure && <FailedNotice inForm title="店铺没有读取成功" reason={failure} retry={read} />
-      )}
+      <UnreadStoresNotice {...reads} navigate={navigate} />
       <UnreadChannels channels={channels} />
     </>
   );

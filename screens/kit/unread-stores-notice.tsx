@@ -1,0 +1,15 @@
+import type { Navigate } from './navigate.ts';
+import { FailedNotice } from './page/index.ts';
+import { SetupRequiredAlert } from './setup-required-alert.tsx';
+import type { useStores } from './use-stores.ts';
+
+interface Props extends Omit<ReturnType<typeof useStores>, 'stores'> {
+  navigate: Navigate;
+}
+
+/** Stands beside the fields for which the stores are missing. */
+export function UnreadStoresNotice({ setupRequired, failure, read, reading, navigate }: Props) {
+  if (setupRequired) return <SetupRequiredAlert navigate={navigate} />;
+  if (!failure) return null;
+  return <FailedNotice inForm title="店铺没有读取成功" reason={failure} retry={read} reading={reading} />;
+}
