@@ -101,12 +101,16 @@ interface ChoiceProps extends SelectProps<string | null> {
 }
 
 /** Keeps the focus, although it is disabled while the plan is opened. */
-function Choice({ choose, ...select }: ChoiceProps) {
+function Choice({ choose, notFoundContent, ...select }: ChoiceProps) {
+  const { options } = select;
   const isBusy = useOpenPlanPart(state => state.work !== '');
   const focused = useFocusReturn(isBusy);
   return (
     <Select
       {...select}
+      notFoundContent={
+        !options ? '还没有读取成功' : options.length > 0 ? '没有找到，换个词试试' : notFoundContent
+      }
       disabled={isBusy}
       showSearch={{ optionFilterProp: 'label' }}
       onChange={id => {
