@@ -30,6 +30,7 @@ export function OptionsRow({ work, state, stores, store, setupRequired, start }:
           id={`${id}-store`}
           aria-label="目标店铺"
           placeholder="选择店铺"
+          notFoundContent="还没有读到店铺"
           disabled={setupRequired}
           options={stores.map(store => ({ value: store.record_id, label: storeLabel(store) }))}
           value={store}
