@@ -5,15 +5,12 @@ import { invokeInBackground } from '../kit/command.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
 import { generatePlan, hasPlan, PLAN_PLACE } from '../plan/generate-plan.ts';
-import {
-  isProductPlanInstruction,
-  productInstructionScope,
-  withoutNames,
-} from '../plan/instruction-scope.ts';
+import { withoutNames } from '../plan/instruction-scope.ts';
 import { openProduct } from '../plan/open-product/open-products.ts';
 import { untilLeft } from '../plan/open-product/until-left.ts';
 import { shownPlan } from '../plan/plan-editor/shown-plan.ts';
 import { productName } from '../plan/products.ts';
+import { askedScope } from './asked-scope.ts';
 import type { AssistantOutcome } from './assistant.ts';
 import { meantProduct } from './meant-product.ts';
 
@@ -33,8 +30,7 @@ export function planPageOf(scope: PlanScope): PlanPage {
 
 /** The part of a product's plan that an instruction is about. Null when it is about something else. */
 export function planScopeOf(text: string, products: readonly JobView[]): PlanScope | null {
-  const wish = withoutNames(text, products.map(productName));
-  return isProductPlanInstruction(wish) ? productInstructionScope(wish) : null;
+  return askedScope(withoutNames(text, products.map(productName)));
 }
 
 /** Has this part of a product's plan made anew. Fails when nothing was made. */
