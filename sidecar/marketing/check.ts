@@ -18,7 +18,7 @@ import {
   tierCount,
   timeCount,
 } from '../../contract/marketing.ts';
-import { LOW_PRICE, yuan, yuanText } from '../../contract/money.ts';
+import { LOW_PRICE, nearestCents, yuan, yuanText } from '../../contract/money.ts';
 import { isValidPublishDate } from '../../contract/readiness/index.ts';
 import { shortStoreName } from '../../contract/stores.ts';
 import { now } from '../clock.ts';
@@ -131,14 +131,27 @@ function discountError(target: DiscountTarget, tiers: number): string | false {
   return !filled.every(value => isDiscount(price, value, mode)) && '优惠要低于售价';
 }
 
-/** A price that is very low may be a typing error. */
+/** A price that is very low may be a typing error. The buyer can have the extra reductions on top. */
 function lowPrices(form: MarketingForm, item: MarketingItem): string[] {
+  const extra = extraCents(form);
   const cents = discountTargets(form, item).flatMap(target => {
     const price = priceOf(target);
     if (price === null || price < LOW_PRICE) return [];
     const values = target.values.slice(0, tierCount(form)).filter(value => value !== null);
-    return values.flatMap(value => discountedCents(price, value, target.mode) ?? []);
+    const left = values.flatMap(value => discountedCents(price, value, target.mode) ?? []);
+    return left.filter(cents => cents > 0).map(cents => cents - extra);
   });
-  const low = cents.filter(cents => cents > 0 && yuan(cents) < LOW_PRICE);
-  return low.length > 0 ? [`优惠后只有 ${yuanText(yuan(Math.min(...low)))}`] : [];
+  const lowest = Math.min(...cents);
+  if (!(yuan(lowest) < LOW_PRICE)) return [];
+  const reduced = extra > 0 ? '加上附加优惠，优惠后' : '优惠后';
+  return [lowest > 0 ? `${reduced}只有 ${yuanText(yuan(lowest))}` : `${reduced}一分不剩`];
+}
+
+function extraCents(form: MarketingForm): number {
+  if (!hasExtraAmounts(form)) return 0;
+  const { extra_full, extra_full_amount, extra_surprise, extra_surprise_amount } = form;
+  return (
+    nearestCents((extra_full && extra_full_amount) || 0) +
+    nearestCents((extra_surprise && extra_surprise_amount) || 0)
+  );
 }
