@@ -106,7 +106,12 @@ test('a plan is checked as its kind of activity needs it', async t => {
     assert.deepEqual([check.errors, check.valid], [errors, errors.length === 0]);
   }
   const extras = { extra_surprise: true, extra_surprise_amount: 25 };
-  const coupon = { ...plan.form, kind: 'coupon', items: [{ ...item, issue_count: 9 }], ...extras } as const;
+  const coupon: MarketingForm = {
+    ...plan.form,
+    kind: 'coupon',
+    items: [{ ...item, issue_count: 9 }],
+    ...extras,
+  };
   ({ revision } = await sidecar.invoke('marketing.save', { id: plan.id, revision, form: coupon }));
   const { warnings } = await sidecar.invoke('marketing.check', { id: plan.id });
   assert.deepEqual(warnings, [`${name}：加上附加优惠，优惠后一分不剩`]);
