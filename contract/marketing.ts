@@ -44,7 +44,7 @@ export interface MarketingForm {
   /** HH:mm */
   daily_start: string;
   daily_end: string;
-  /** Local times, YYYY-MM-DD HH:mm; for `repurchase` only days. */
+  /** Local times, YYYY-MM-DD HH:mm; for `repurchase` only days. As many as `timeCount` says, empty until they are filled in. */
   times: string[];
   renew: boolean;
   per_person: number | null;
@@ -114,9 +114,10 @@ export interface MarketingCheck {
   valid: boolean;
   errors: string[];
   warnings: string[];
-  /** Nothing is missing and nothing is wrong. */
+  /** Nothing is missing and nothing is wrong. Before that, no plan is handed over. */
   complete: boolean;
   message: string;
+  /** What the seller reads below the errors and warnings. */
   reason: string;
 }
 

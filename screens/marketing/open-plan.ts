@@ -139,7 +139,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   }
 
   async function readPlans(): Promise<void> {
-    const plans = await invokeInBackground('marketing.list', {}, READ_LIMIT);
+    const plans = (await invokeInBackground('marketing.list', {}, READ_LIMIT)) ?? [];
     const last = plans.find(({ id }) => id === readStored(LAST_PLAN));
     try {
       const plan = last && !state().plan && (await readPlan(last.id));
@@ -219,7 +219,8 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     const plan = await savedPlan();
     const { id, revision } = plan;
     const check = await readCheck(plan);
-    const isAgreed = check.valid && (await agreesToAnother(plan)) && (await agreesTo(check.warnings));
+    const isAgreed =
+      check.valid && check.complete && (await agreesToAnother(plan)) && (await agreesTo(check.warnings));
     change({ check: isAgreed ? null : check, wasFound: false });
     if (!isAgreed) return undefined;
     try {

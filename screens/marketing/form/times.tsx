@@ -9,7 +9,7 @@ import { Field } from './field.tsx';
 export function Times({ form }: { form: MarketingForm }) {
   const plan = useOpenPlan();
   const withTime = form.kind !== 'repurchase';
-  const times = form.times.slice(0, timeCount(form));
+  const times = Array.from({ length: timeCount(form) }, (_, index) => form.times[index] ?? '');
   return times.map((time, index) => {
     const earlier = times.slice(0, index).findLast(Boolean) ?? localDay(new Date());
     const label = `时间${index + 1}`;
@@ -20,7 +20,7 @@ export function Times({ form }: { form: MarketingForm }) {
           withTime={withTime}
           isEnd={index > 0}
           value={time.replace(' ', 'T')}
-          change={chosen => plan.patch({ times: form.times.with(index, chosen.replace('T', ' ')) })}
+          change={chosen => plan.patch({ times: times.with(index, chosen.replace('T', ' ')) })}
           earliest={earlier.slice(0, 10)}
         />
       </Field>
