@@ -1,5 +1,5 @@
 import type { PlanScope } from '../../contract/product-plan.ts';
-import { isProductPlanInstruction, productInstructionScope } from '../plan/instruction-scope.ts';
+import { clausesOf, isProductPlanInstruction, productInstructionScope } from '../plan/instruction-scope.ts';
 
 const POLITE =
   '(?:请|麻烦|亲|能不能|能否|可不可以|可以|你?帮我?忙?|给我|我?想要?|我要|再|先|只|仅|顺便|重新|也|都|\\s)*';
@@ -30,16 +30,10 @@ const NO_PLAN = /删|取消|不要/;
  */
 export function askedScope(text: string): PlanScope | null {
   // What stands in quotation marks is the name of the product, or the seller's new text.
-  const clauses = text
+  const plain = text
     .replaceAll(/[“"「《]本款[”"」》]/g, '本款')
-    .replaceAll(/[“"「《][^”"」》]*[”"」》]/g, '“”')
-    .split(/[，。；、,;！!？?\n]/);
-  const asked = new Set(
-    clauses
-      .map(clause => clause.trim())
-      .filter(isInstruction)
-      .map(productInstructionScope),
-  );
+    .replaceAll(/[“"「《][^”"」》]*[”"」》]/g, '“”');
+  const asked = new Set(clausesOf(plain).filter(isInstruction).map(productInstructionScope));
   const scope = productInstructionScope(text);
   return asked.size === 1 && asked.has(scope) ? scope : null;
 }
