@@ -126,6 +126,7 @@ export interface JobOperation {
   before: Record<string, unknown> | null;
   reason: string;
   dimension_notices?: string[];
+  /** “已完成” counts as written. Other words are only shown. */
   state: string;
   error: string;
   result: string;
