@@ -3,7 +3,9 @@ import { clausesOf, isProductPlanInstruction, productInstructionScope } from '..
 
 const POLITE =
   '(?:请|麻烦|亲|能不能|能否|可不可以|可以|你?帮我?忙?|给我|我?想要?|我要|再|先|只|仅|顺便|重新|也|都|\\s)*';
-const PRODUCT = '(?:本款|当前商品|当前任务|当前|这款商品|这个商品|这款|这个|商品)?的?';
+/** Names that nobody knows belong to instructions, too: then the seller is asked which product they mean. */
+const UNKNOWN = '(?:(?!本款|当前|这[款个]).){1,30}(?=的)';
+const PRODUCT = `(?:本款|当前商品|当前任务|当前|这款商品|这个商品|这款|这个|商品|${UNKNOWN})?的?`;
 const PART = '(?:标题|主图|详情图?|(?:sku|规格)(?:图|文案|展示值|值)?|第[一二三四五六七八九十\\d]+张图)';
 const CHANGE = '(?:修改|改写|改|优化|调整|重做|重写|重画|换|润色|精简|生成|写|想|起)';
 const NEW_ONE = '(?:一下|下|一?个|新|的)*';

@@ -50,6 +50,7 @@ test('paid work begins only with an instruction for one part of a plan', () => {
     ['亲，本款标题帮忙改一下哈', 'title'],
     ['本款标题改成“什么都能装”', 'title'],
     ['把“马克杯”的标题改短', 'title'],
+    ['修改保温杯的标题', 'title'],
     ['请把本款SKU文案改得更清楚', 'sku_copy'],
     ['图片不要重做，标题重写', 'title'],
     ['本款第2张图重做，要白底', 'images'],
