@@ -8,7 +8,7 @@ export type MarketingKind = (typeof MARKETING_KINDS)[number];
 export interface MarketingPlan {
   id: string;
   revision: number;
-  form: MarketingForm;
+  form: MarketingPlanForm;
 }
 
 export interface ListedMarketingPlan {
@@ -32,7 +32,7 @@ export interface Discount {
 }
 
 /** Amounts are in yuan. Fields of other kinds keep their values, and count for nothing. */
-export interface MarketingForm {
+export interface MarketingPlanForm {
   kind: MarketingKind;
   name: string;
   promotion_type: 'stock' | 'time';
@@ -164,7 +164,7 @@ export const LONGEST_NAMES: Record<MarketingKind, number> = {
 
 export const LONGEST_NOTE = 15;
 
-type Form = MarketingForm;
+type Form = MarketingPlanForm;
 
 /**
  * The kind with the most choices: its type, its tiers, a discount as a part of the price, and for each product whether its SKUs

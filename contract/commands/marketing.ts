@@ -3,8 +3,8 @@ import type {
   MarketingCapabilities,
   MarketingCatalog,
   MarketingCheck,
-  MarketingForm,
   MarketingPlan,
+  MarketingPlanForm,
   MarketingTask,
   MarketingTemplate,
 } from '../marketing.ts';
@@ -38,7 +38,10 @@ export const marketingCommands = {
   'marketing.get': page.toSidecar<{ id: string }, MarketingPlan>(),
   'marketing.create': page.toSidecar<Nothing, MarketingPlan>(),
   /** Refuses when the plan has changed since that revision. */
-  'marketing.save': page.toSidecar<{ id: string; revision: number; form: MarketingForm }, MarketingPlan>(),
+  'marketing.save': page.toSidecar<
+    { id: string; revision: number; form: MarketingPlanForm },
+    MarketingPlan
+  >(),
   'marketing.check': page.toSidecar<{ id: string }, MarketingCheck>(),
   'marketing.catalog': page.toSidecar<{ store_id: string }, MarketingCatalog>(),
 };
