@@ -143,13 +143,13 @@ export function createAssistant(): Assistant {
       ]);
       if (!isNewest()) return;
       wanted = session_id;
-      const read = {
+      const newest = {
         session,
         sessions: listed ? sessions : [session, ...sessions],
         messages: messages ?? [],
         work: { ...NO_WORK, ...work },
       };
-      change({ ...keepEqual(known(), read), working: status.running || own !== null, readFailure: '' });
+      change({ ...keepEqual(known(), newest), working: status.running || own !== null, readFailure: '' });
       // What was said stands among the messages now.
       if (!own) change({ live: '', sent: null });
       else if (sent === own && !status.running) own.noteIdle?.();

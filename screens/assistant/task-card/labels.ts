@@ -2,7 +2,7 @@ import type { CommanderStep } from '../../../contract/commander.ts';
 import { fieldLabel, stateLabel } from '../../kit/labels.ts';
 
 /** The states of tasks and of their steps. */
-export const agentPlanStateLabels: Readonly<Record<string, string>> = {
+const agentPlanStateLabels: Readonly<Record<string, string>> = {
   draft: '待确认',
   confirmed: '已确认',
   scheduled: '已排期',

@@ -11,7 +11,8 @@ import type {
 } from '../../../contract/marketing.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { newMarketingItem } from '../items.ts';
-import { MarketingProductPicker, MarketingSkuPicker, matchesProductQuery } from './index.tsx';
+import { MarketingProductPicker, MarketingSkuPicker } from './index.tsx';
+import { matchesProductQuery } from './matches-product-query.ts';
 
 const STORES = [
   { record_id: 'a', 店铺编号: 'ST01', name: '暖屿家居' },
