@@ -115,7 +115,7 @@ export function saveTemplate(planId: string, records: Records): null {
   const { form } = findPlan(records, planId);
   const name = form.name || '未命名模板';
   const template_discount = form.items.length > 0 ? sharedDiscount(form) : form.template_discount;
-  const kept = { ...form, template_discount, times: emptyTimes(form), items: [] };
+  const kept = { ...form, template_discount, times: Array<string>(timeCount(form)).fill(''), items: [] };
   const namesakes = records
     .readAll(TEMPLATES)
     .flatMap(({ id }) => records.read(TEMPLATES, id) ?? [])
@@ -132,10 +132,6 @@ export function planFromTemplate(id: string, records: Records): MarketingPlan {
   const template = records.read(TEMPLATES, id);
   if (!template) throw notFound();
   return newPlan(records, template.form);
-}
-
-function emptyTimes(form: MarketingPlanForm): string[] {
-  return Array<string>(timeCount(form)).fill('');
 }
 
 /** Null when the products have different ones, or when one isn't filled in. */

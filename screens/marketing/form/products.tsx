@@ -132,7 +132,7 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
   );
 }
 
-/** The fields stand in the same places in each row, so the widest row decides. */
+/** The fields stand in the same places in each row, so the widest row decides. `form.css` has the width of each field. */
 function widthOfDiscounts(form: MarketingPlanForm): number {
   const tiers = tierCount(form);
   const perSku = form.items.some(item => isPerSku(form, item));
