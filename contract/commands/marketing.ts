@@ -3,8 +3,8 @@ import type {
   MarketingCapabilities,
   MarketingCatalog,
   MarketingCheck,
-  MarketingForm,
   MarketingPlan,
+  MarketingPlanForm,
   MarketingTask,
   MarketingTemplate,
 } from '../marketing.ts';
@@ -42,7 +42,10 @@ export const marketingCommands = {
   /** Answers the same plan again until somebody has changed it: the first answer can be lost. */
   'marketing.create': page.toSidecar<Nothing, MarketingPlan>(),
   /** Refuses with `REVISION_CONFLICT` when the plan has changed since that revision. */
-  'marketing.save': page.toSidecar<{ id: string; revision: number; form: MarketingForm }, MarketingPlan>(),
+  'marketing.save': page.toSidecar<
+    { id: string; revision: number; form: MarketingPlanForm },
+    MarketingPlan
+  >(),
   'marketing.check': page.toSidecar<{ id: string }, MarketingCheck>(),
   'marketing.catalog': page.toSidecar<{ store_id: string }, MarketingCatalog>(),
 };

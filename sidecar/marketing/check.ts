@@ -12,8 +12,8 @@ import {
   LOCAL_CHECK,
   LONGEST_NAMES,
   type MarketingCheck,
-  type MarketingForm,
   type MarketingItem,
+  type MarketingPlanForm,
   priceOf,
   tierCount,
   timeCount,
@@ -29,7 +29,7 @@ import { readStore } from '../stores.ts';
 const MOST_NAMED = 3;
 
 /** Checks the values that are known here. What the marketplace says of them, nobody asks. */
-export function checkForm(form: MarketingForm, sidecar: Sidecar): MarketingCheck {
+export function checkForm(form: MarketingPlanForm, sidecar: Sidecar): MarketingCheck {
   const products = form.items.map(item => ({ item, name: nameInStore(item, sidecar) }));
   const errors = [
     ...generalErrors(form),
@@ -59,7 +59,7 @@ export function nameInStore(item: MarketingItem, { records }: Sidecar): string {
   return [store ? shortStoreName(store) : item.store_name, item.name].filter(Boolean).join(' · ');
 }
 
-function generalErrors(form: MarketingForm): string[] {
+function generalErrors(form: MarketingPlanForm): string[] {
   const longest = LONGEST_NAMES[form.kind];
   return [
     !form.name.trim() && '请填写活动名称',
@@ -73,7 +73,7 @@ function generalErrors(form: MarketingForm): string[] {
   ].filter(error => error !== false);
 }
 
-function timeErrors(form: MarketingForm, now: Date): string[] {
+function timeErrors(form: MarketingPlanForm, now: Date): string[] {
   if (hasDailyHours(form)) {
     if (!form.daily_start || !form.daily_end) return ['请填写每天的时段'];
     return form.daily_end > form.daily_start ? [] : ['每天的结束时间要晚于开始时间'];
@@ -103,7 +103,7 @@ function hasPassed(time: string, now: Date): boolean {
   return new Date(isDay ? `${time}T23:59:59` : time.replace(' ', 'T')) < now;
 }
 
-function itemErrors(form: MarketingForm, item: MarketingItem): string[] {
+function itemErrors(form: MarketingPlanForm, item: MarketingItem): string[] {
   const tiers = tierCount(form);
   const isMissing = (values: (number | null)[]) => values.length < tiers || values.some(value => !value);
   return [
@@ -132,7 +132,7 @@ function discountError(target: DiscountTarget, tiers: number): string | false {
 }
 
 /** A price that is very low may be a typing error. The buyer can have the extra reductions on top. */
-function lowPrices(form: MarketingForm, item: MarketingItem): string[] {
+function lowPrices(form: MarketingPlanForm, item: MarketingItem): string[] {
   const extra = extraCents(form);
   const cents = discountTargets(form, item).flatMap(target => {
     const price = priceOf(target);
@@ -147,7 +147,7 @@ function lowPrices(form: MarketingForm, item: MarketingItem): string[] {
   return [lowest > 0 ? `${reduced}只有 ${yuanText(yuan(lowest))}` : `${reduced}一分不剩`];
 }
 
-function extraCents(form: MarketingForm): number {
+function extraCents(form: MarketingPlanForm): number {
   if (!hasExtraAmounts(form)) return 0;
   const { extra_full, extra_full_amount, extra_surprise, extra_surprise_amount } = form;
   return (

@@ -34,7 +34,7 @@ export function planScopeOf(text: string, products: readonly JobView[]): PlanSco
 }
 
 /** Has this part of a product's plan made anew. Fails when nothing was made. */
-export async function instructProduct(
+export async function sendPlanInstruction(
   text: string,
   scope: PlanScope,
   products: readonly JobView[],
