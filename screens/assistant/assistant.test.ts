@@ -73,6 +73,13 @@ test('an empty list leads to one new session, also when two reads overlap', asyn
   await Promise.all([first, assistant.read()]);
   assert.equal(sessions.length, 1);
   assert.equal(assistant.state().session?.id, 's0');
+
+  // The seller deletes it, and then the one that takes its place, before that was read again.
+  for (const _ of ['first', 'second']) {
+    sessions = [];
+    await assistant.read();
+    assert.equal(sessions.length, 1);
+  }
 });
 
 test('without a reply, the history tells whether an instruction has arrived', async () => {

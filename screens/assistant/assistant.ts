@@ -132,7 +132,6 @@ export function createAssistant(): Assistant {
       // The seller's own program may answer nothing when there is none.
       const sessions = answer ?? [];
       const listed = sessionOf(status, sessions, wanted);
-      if (listed) firstSession = null;
       // While records are being deleted, the list can be empty for a moment.
       const session = listed ?? (status.busy ? null : await beginFirstSession());
       if (!session || !isNewest()) return;
@@ -142,6 +141,8 @@ export function createAssistant(): Assistant {
         invokeInBackground('agent.work.list', { session_id }, READ_LIMIT),
       ]);
       if (!isNewest()) return;
+      // Later reads find it in the list, unless the seller has deleted it.
+      firstSession = null;
       wanted = session_id;
       const newest = {
         session,
