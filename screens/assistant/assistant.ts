@@ -194,9 +194,13 @@ export function createAssistant(): Assistant {
       // Files aren't sent with an instruction for a plan.
       change({ sent: { text, files: scope ? [] : files }, text: '', files: scope ? files : [] });
       const outcome = scope
-        ? { ...(await sendPlanInstruction(content, scope, products)), instruction: content }
+        ? await sendPlanInstruction(content, scope, products)
         : await chat(session?.id, content, files, request);
-      if (own === request) change({ outcome });
+      if (own === request) {
+        if (outcome) change({ outcome: { ...outcome, instruction: content } });
+        // The seller doesn't want what they were asked about. They can say it in other words.
+        else if (scope) change({ text, sent: null });
+      }
     } catch (failure) {
       const plan = scope ? { page: planPageOf(scope) } : undefined;
       const { kind, text: reason } = failureOutcome(failure);

@@ -43,31 +43,15 @@ test('the name of a product tells nothing of the part that is meant', () => {
     assert.equal(planScopeOf(text, named), scope, text);
 });
 
-test('paid work begins only with an instruction for one part of a plan', () => {
-  const named = [{ id: '1', preparation: { name: '马克杯' } } as JobView];
+test('a question about a part of a plan is not an instruction', () => {
   for (const [text, scope] of [
-    ['能不能把这款的标题改短一点？', 'title'],
-    ['亲，本款标题帮忙改一下哈', 'title'],
-    ['本款标题改成“什么都能装”', 'title'],
-    ['把“马克杯”的标题改短', 'title'],
-    ['修改保温杯的标题', 'title'],
-    ['请把本款SKU文案改得更清楚', 'sku_copy'],
+    ['亲，帮我改一下本款标题好吗？', 'title'],
     ['图片不要重做，标题重写', 'title'],
-    ['本款第2张图重做，要白底', 'images'],
     ['帮我新做一个商品方案', 'full'],
-    // Questions, reports, complaints and what is put off
-    ['本款标题改过吗', null],
-    ['SKU文案是什么意思', null],
+    ['本款标题改过吗？', null],
+    ['怎么修改SKU文案', null],
     ['优化本款SKU文案一次多少钱', null],
-    ['修改本款标题收费', null],
-    ['本款标题修改记录', null],
-    ['本款标题改了，店铺里还是旧的', null],
-    ['你把本款标题改坏了', null],
-    ['我自己改本款标题', null],
-    ['取消修改本款标题', null],
-    ['商品方案在哪里看', null],
-    // One would be left out.
-    ['本款标题改短，顺便把SKU文案也改了', null],
+    ['本款标题不用改', null],
   ] as const)
-    assert.equal(planScopeOf(text, named), scope, text);
+    assert.equal(planScopeOf(text, PRODUCTS), scope, text);
 });

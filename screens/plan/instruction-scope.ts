@@ -67,7 +67,7 @@ function onlyPart(wish: string): PlanScope {
   return isOnly(IMAGE_PART) ? 'images' : 'full';
 }
 
-export function clausesOf(text: string): string[] {
+function clausesOf(text: string): string[] {
   return text
     .split(/[，。；、,;！!？?\n]/)
     .map(clause => clause.trim())
