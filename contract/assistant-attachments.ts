@@ -1,5 +1,5 @@
 /** The files that can be sent with an instruction, by their extensions. */
-export const ATTACHMENT_EXTENSIONS: readonly string[] = [
+export const assistantAttachmentAccept: readonly string[] = [
   ...['png', 'jpg', 'jpeg', 'webp'],
   ...['txt', 'md', 'csv', 'json', 'log', 'docx', 'xlsx', 'pdf'],
 ];
@@ -25,7 +25,7 @@ export function checkAttachmentLimits(current: readonly SizedFile[], added: read
   }
   const total = all.reduce((sum, { size }) => sum + size, 0);
   if (total > LARGEST_TOGETHER) throw new Error(`附件一共不能超过 ${LARGEST_TOGETHER / MB} MB`);
-  const refused = added.find(({ name }) => !ATTACHMENT_EXTENSIONS.includes(extensionOf(name)));
+  const refused = added.find(({ name }) => !assistantAttachmentAccept.includes(extensionOf(name)));
   if (refused)
     throw new Error(
       `“${refused.name}”不能添加。可以添加图片、文本、PDF、Word 文档（docx）和 Excel 表格（xlsx）`,

@@ -3,7 +3,10 @@
 export interface AssistantStatus {
   /** Records are being deleted. A list without sessions then doesn't mean that a new one is needed. */
   busy: boolean;
-  /** The assistant answers an instruction, or writes. */
+  /**
+   * The assistant answers an instruction, or writes. True from the moment an instruction arrives until its answer is part of the
+   * history. Otherwise the seller reads that the assistant has stopped.
+   */
   running: boolean;
   /** The session of the running work. */
   session_id: string;
@@ -13,12 +16,14 @@ export interface AssistantStatus {
 
 export interface AssistantSession {
   id: string;
+  /** Empty for a new one. */
   title: string;
 }
 
 export interface AssistantMessage {
   id: string;
   role: 'user' | 'assistant';
+  /** Plain text, without markup. */
   content: string;
   attachments?: MessageAttachment[];
 }
@@ -98,6 +103,7 @@ export type JobStatus = '待写入' | '写入中' | '已完成' | '待核验' | 
 export interface AssistantJob {
   id: string;
   session_id: string;
+  /** The seller finds it by this name. */
   title: string;
   status: JobStatus;
   revision: number;
@@ -120,6 +126,7 @@ export interface JobOperation {
   before: Record<string, unknown> | null;
   reason: string;
   dimension_notices?: string[];
+  /** “已完成” counts as written. Other words are only shown. */
   state: string;
   error: string;
   result: string;

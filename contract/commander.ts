@@ -60,6 +60,7 @@ export interface CommanderStep {
   id: string;
   action: string;
   title: string;
+  /** `pending`, or one of the states of tasks. */
   state: string;
   purpose: string;
   args: Record<string, unknown>;

@@ -8,7 +8,7 @@ export type MarketingKind = (typeof MARKETING_KINDS)[number];
 export interface MarketingPlan {
   id: string;
   revision: number;
-  form: MarketingForm;
+  form: MarketingPlanForm;
 }
 
 export interface ListedMarketingPlan {
@@ -32,7 +32,7 @@ export interface Discount {
 }
 
 /** Amounts are in yuan. Fields of other kinds keep their values, and count for nothing. */
-export interface MarketingForm {
+export interface MarketingPlanForm {
   kind: MarketingKind;
   name: string;
   promotion_type: 'stock' | 'time';
@@ -44,7 +44,7 @@ export interface MarketingForm {
   /** HH:mm */
   daily_start: string;
   daily_end: string;
-  /** Local times, YYYY-MM-DD HH:mm; for `repurchase` only days. */
+  /** Local times, YYYY-MM-DD HH:mm; for `repurchase` only days. As many as `timeCount` says, empty until they are filled in. */
   times: string[];
   renew: boolean;
   per_person: number | null;
@@ -114,9 +114,10 @@ export interface MarketingCheck {
   valid: boolean;
   errors: string[];
   warnings: string[];
-  /** Nothing is missing and nothing is wrong. */
+  /** Nothing is missing and nothing is wrong. Before that, no plan is handed over. */
   complete: boolean;
   message: string;
+  /** What the seller reads below the errors and warnings. */
   reason: string;
 }
 
@@ -164,81 +165,79 @@ export const LONGEST_NAMES: Record<MarketingKind, number> = {
 
 export const LONGEST_NOTE = 15;
 
-type Form = MarketingForm;
-
 /**
  * The kind with the most choices: its type, its tiers, a discount as a part of the price, and for each product whether its SKUs
  * have discounts of their own.
  */
-export function isPromotion({ kind }: Pick<Form, 'kind'>): boolean {
+export function isPromotion({ kind }: Pick<MarketingPlanForm, 'kind'>): boolean {
   return kind === 'promotion';
 }
 
 /** Ends when its stock is sold out. */
-export function endsWithStock(form: Form): boolean {
+export function endsWithStock(form: MarketingPlanForm): boolean {
   return isPromotion(form) && form.promotion_type === 'stock';
 }
 
-export function endsWithTime(form: Form): boolean {
+export function endsWithTime(form: MarketingPlanForm): boolean {
   return isPromotion(form) && form.promotion_type === 'time';
 }
 
-export function isCoupon({ kind }: Form): boolean {
+export function isCoupon({ kind }: MarketingPlanForm): boolean {
   return kind === 'coupon' || kind === 'repurchase';
 }
 
-export function tierCount(form: Form): number {
+export function tierCount(form: MarketingPlanForm): number {
   return isPromotion(form) ? form.tiers : 1;
 }
 
 /** How many times a plan of this kind has: its start, and an end for each tier. */
-export function timeCount(form: Form): number {
+export function timeCount(form: MarketingPlanForm): number {
   return form.kind === 'new_customer' ? 1 : tierCount(form) + 1;
 }
 
 /** Whether the seller fills in the hours of each day. */
-export function hasDailyHours(form: Form): boolean {
+export function hasDailyHours(form: MarketingPlanForm): boolean {
   return endsWithTime(form) && form.daily;
 }
 
 /** Whether the seller fills in `times`. */
-export function hasTimes(form: Form): boolean {
+export function hasTimes(form: MarketingPlanForm): boolean {
   return (endsWithTime(form) && !form.daily) || isCoupon(form) || form.kind === 'new_customer';
 }
 
-export function isPerSku(form: Form, item: Pick<MarketingItem, 'dimension'>): boolean {
+export function isPerSku(form: MarketingPlanForm, item: Pick<MarketingItem, 'dimension'>): boolean {
   return form.kind === 'full' || (isPromotion(form) && item.dimension === 'sku');
 }
 
 /** Whether a product needs a stock for each tier. */
-export function hasStocks(form: Form, item: Pick<MarketingItem, 'stock_mode'>): boolean {
+export function hasStocks(form: MarketingPlanForm, item: Pick<MarketingItem, 'stock_mode'>): boolean {
   return endsWithStock(form) || (form.kind === 'full' && item.stock_mode === 'per_tier');
 }
 
 /** Whether the seller can add the two extra reductions. */
-export function hasExtras(form: Form): boolean {
+export function hasExtras(form: MarketingPlanForm): boolean {
   return form.kind === 'coupon' || form.kind === 'new_customer' || endsWithStock(form);
 }
 
 /** Whether these two have amounts. */
-export function hasExtraAmounts(form: Form): boolean {
+export function hasExtraAmounts(form: MarketingPlanForm): boolean {
   return hasExtras(form) && !endsWithStock(form);
 }
 
 /** Whether the hours of each day can take the place of `times`. */
-export function canBeDaily(form: Form): boolean {
+export function canBeDaily(form: MarketingPlanForm): boolean {
   return endsWithTime(form) && form.tiers === 1;
 }
 
 /** Whether the activity can begin anew after its end. */
-export function canRenew(form: Form): boolean {
+export function canRenew(form: MarketingPlanForm): boolean {
   return isPromotion(form) && form.tiers === 1 && !form.daily;
 }
 
 /** What has a discount of its own: a product, or one of its SKUs. */
 export type DiscountTarget = Discount & { name: string; price: number | null; price_min?: number | null };
 
-export function discountTargets(form: Form, item: MarketingItem): readonly DiscountTarget[] {
+export function discountTargets(form: MarketingPlanForm, item: MarketingItem): readonly DiscountTarget[] {
   return isPerSku(form, item) ? item.skus : [item];
 }
 

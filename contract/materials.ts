@@ -44,6 +44,7 @@ export interface MaterialsImport {
 export interface ImportedMaterials {
   /** Of products. */
   count: number;
+  /** With what is wrong, and what the seller can do. */
   refused: { product_code: string; reason: string }[];
 }
 

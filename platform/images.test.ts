@@ -152,7 +152,7 @@ test('a watermark is plain text in the lower right corner, and stands out from a
 
   const long = await markOf(255, '暖屿家居旗舰店'.repeat(8), 200);
   assert.ok(long.left > 0 && long.top >= 130);
-  assert.equal((await markOf(255, ' ')).inked, 0);
+  assert.equal((await markOf(255, ' \u200b')).inked, 0);
 });
 
 test('a Chinese watermark is refused where no font has its signs', async t => {

@@ -158,7 +158,9 @@ function picture(sharp: SharpLibrary, { data, ...raw }: RawPicture): Picture {
       return picture(sharp, await rawPicture(image().resize(size.width, scaledHeight, { fit: 'fill' })));
     },
     async watermark(text) {
-      const layers = text.trim() === '' ? [] : await drawWatermark(sharp, image, raw, text.trim());
+      // Copied texts can have signs that nobody sees.
+      const isVisible = /[^\s\p{Cc}\p{Cf}]/u.test(text);
+      const layers = isVisible ? await drawWatermark(sharp, image, raw, text.trim()) : [];
       return picture(sharp, await rawPicture(image().composite(layers)));
     },
     png,

@@ -83,7 +83,8 @@ async function drawLetters(
 
 function asMarkup(text: string): string {
   const plain = text.toWellFormed().replaceAll(/\p{Cc}+/gu, ' ');
-  return plain.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+  // A hyphen where a long address is broken would belong to the address.
+  return `<span insert_hyphens="false">${plain.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</span>`;
 }
 
 function openMask(sharp: SharpLibrary, { data, info: { width, height } }: Mask): Sharp {

@@ -43,6 +43,8 @@ test('the photos of each product come out in the wanted size, and a broken one s
     { record_id: 'recstore01', fields: { 店铺编号: 'ST01' } },
     // No folder can have this name.
     { record_id: 'recstore02', fields: { 店铺编号: 'A/1' } },
+    { record_id: 'recstore03', fields: { 店铺编号: 'B1' } },
+    { record_id: 'recstore04', fields: { 店铺编号: 'b1' } },
   ]);
   const sidecar = startSidecar(t, root);
   await sidecar.invoke('builder.create', {});
@@ -96,9 +98,10 @@ test('the photos of each product come out in the wanted size, and a broken one s
     '详情图-02.jpg': 'jpeg 200x200',
   });
   assert.deepEqual(readFileSync(original), before);
-  const other = { store_record_id: 'recstore02', product_codes: ['SP-0002'], options: OPTIONS };
-  await sidecar.invoke('materials.import', other);
-  const folders = ['ST01-SP-0002', 'ST01-SP-0003', 'ST01-SP-0004', 'recstore02-SP-0002'];
+  const others = ['recstore02', 'recstore03', 'recstore04'];
+  for (const store_record_id of others)
+    await sidecar.invoke('materials.import', { ...again, store_record_id, product_codes: ['SP-0002'] });
+  const folders = ['ST01-SP-0002', 'ST01-SP-0003', 'ST01-SP-0004', ...others.map(id => `${id}-SP-0002`)];
   assert.deepEqual(readdirSync(join(root, 'runtime/materials')).toSorted(), folders);
 
   const outside = { ...again, product_codes: ['../SP-0002'] };

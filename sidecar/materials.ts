@@ -32,7 +32,7 @@ import { queueImageWork } from './drafts/image-queue.ts';
 import { listedDrafts, readDraft } from './drafts/records.ts';
 import { refuse } from './refusal.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
-import { readStore, type Store } from './stores.ts';
+import { readStore, readStores, type Store } from './stores.ts';
 
 export const materialsCommands = {
   'materials.list': listMaterials,
@@ -89,7 +89,7 @@ async function importMaterials(request: MaterialsImport, sidecar: Sidecar): Prom
   const refused: ImportedMaterials['refused'] = [];
   for (const product_code of codes) {
     await inTurn(FINISHED_PHOTOS, () =>
-      finishProduct(product_code, folderPrefix(store), options, sidecar),
+      finishProduct(product_code, folderPrefix(store, readStores(sidecar.records)), options, sidecar),
     ).catch(error => {
       if (!(error instanceof Refusal)) console.error(error);
       refused.push({ product_code, reason: messageOf(error) });
@@ -110,10 +110,15 @@ function checkedOptions(options: MaterialOptions): MaterialOptions {
   return { width, height, quality, watermark };
 }
 
-/** Each store has its own watermark. Its code stands in the seller's table: there may be none, or one that no folder can have. */
-function folderPrefix(store: Store): string {
+/**
+ * Each store has its own watermark. Its code stands in the seller's table: there may be none, one that no folder can have, or one
+ * that another store has, too.
+ */
+function folderPrefix(store: Store, stores: readonly Store[]): string {
   const code = storeCode(store);
-  return /^[\p{L}\p{N}_-]+$/u.test(code) ? code : store.record_id;
+  // Windows doesn't tell “a1” from “A1”.
+  const alike = stores.filter(other => storeCode(other).toLowerCase() === code.toLowerCase());
+  return /^[\p{L}\p{N}_-]+$/u.test(code) && alike.length === 1 ? code : store.record_id;
 }
 
 /** The new photos take the place of the earlier ones when all of them are there. */

@@ -3,8 +3,8 @@ import type {
   MarketingCapabilities,
   MarketingCatalog,
   MarketingCheck,
-  MarketingForm,
   MarketingPlan,
+  MarketingPlanForm,
   MarketingTask,
   MarketingTemplate,
 } from '../marketing.ts';
@@ -18,7 +18,10 @@ export type MarketingAction =
   | { action: 'template_use'; id: string }
   /** Makes a template from a plan. */
   | { action: 'template_save'; id: string }
-  /** Hands a plan over. The same version a second time answers the task of the first. */
+  /**
+   * Hands a plan over, and answers as soon as it has a task. The same version a second time answers the task of the first. It
+   * starts anew only when `mayStartAgain`.
+   */
   | { action: 'dispatch'; id: string; revision: number };
 
 /** What each action answers. */
@@ -31,14 +34,18 @@ export interface MarketingAnswers {
   dispatch: MarketingTask;
 }
 
-/** Marketing plans and their tasks. */
+/** Marketing plans and their tasks. All lists begin with the newest. */
 export const marketingCommands = {
   'marketing.manage': page.toSidecar<MarketingAction, MarketingAnswers[keyof MarketingAnswers]>(),
   'marketing.list': page.toSidecar<Nothing, readonly ListedMarketingPlan[]>(),
   'marketing.get': page.toSidecar<{ id: string }, MarketingPlan>(),
+  /** Answers the same plan again until somebody has changed it: the first answer can be lost. */
   'marketing.create': page.toSidecar<Nothing, MarketingPlan>(),
-  /** Refuses when the plan has changed since that revision. */
-  'marketing.save': page.toSidecar<{ id: string; revision: number; form: MarketingForm }, MarketingPlan>(),
+  /** Refuses with `REVISION_CONFLICT` when the plan has changed since that revision. */
+  'marketing.save': page.toSidecar<
+    { id: string; revision: number; form: MarketingPlanForm },
+    MarketingPlan
+  >(),
   'marketing.check': page.toSidecar<{ id: string }, MarketingCheck>(),
   'marketing.catalog': page.toSidecar<{ store_id: string }, MarketingCatalog>(),
 };

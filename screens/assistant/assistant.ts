@@ -22,7 +22,7 @@ import type { Outcome } from '../plan/open-product/index.ts';
 import { failureOutcome } from '../plan/open-product/outcomes.ts';
 import { readProducts } from '../plan/products.ts';
 import { clearAssistantRecords, STILL_DELETING } from './clear-records.ts';
-import { instructProduct, planPageOf, planScopeOf } from './instruct-product.ts';
+import { planPageOf, planScopeOf, sendPlanInstruction } from './send-plan-instruction.ts';
 
 export interface AssistantOutcome extends Outcome {
   /** Where the seller finds what it speaks of. Without an id, it is the product whose plan is open. */
@@ -144,13 +144,13 @@ export function createAssistant(): Assistant {
       // Later reads find it in the list, unless the seller has deleted it.
       firstSession = null;
       wanted = session_id;
-      const read = {
+      const newest = {
         session,
         sessions: listed ? sessions : [session, ...sessions],
         messages: messages ?? [],
         work: { ...NO_WORK, ...work },
       };
-      change({ ...keepEqual(known(), read), working: status.running || own !== null, readFailure: '' });
+      change({ ...keepEqual(known(), newest), working: status.running || own !== null, readFailure: '' });
       // What was said stands among the messages now.
       if (!own) change({ live: '', sent: null });
       else if (sent === own && !status.running) own.noteIdle?.();
@@ -194,9 +194,13 @@ export function createAssistant(): Assistant {
       // Files aren't sent with an instruction for a plan.
       change({ sent: { text, files: scope ? [] : files }, text: '', files: scope ? files : [] });
       const outcome = scope
-        ? { ...(await instructProduct(content, scope, products)), instruction: content }
+        ? await sendPlanInstruction(content, scope, products)
         : await chat(session?.id, content, files, request);
-      if (own === request) change({ outcome });
+      if (own === request) {
+        if (outcome) change({ outcome: { ...outcome, instruction: content } });
+        // The seller doesn't want what they were asked about. They can say it in other words.
+        else if (scope) change({ text, sent: null });
+      }
     } catch (failure) {
       const plan = scope ? { page: planPageOf(scope) } : undefined;
       const { kind, text: reason } = failureOutcome(failure);

@@ -1,7 +1,7 @@
 import { CloseOutlined, PaperClipOutlined, SendOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import type { ClipboardEvent, KeyboardEvent, RefObject } from 'react';
-import { ATTACHMENT_EXTENSIONS } from '../../contract/assistant-attachments.ts';
+import { assistantAttachmentAccept } from '../../contract/assistant-attachments.ts';
 import { ActionButton, changeAround, FilesButton, useFocusReturn } from '../kit/actions/index.ts';
 import { useAssistant, useAssistantPart } from './assistant-context.ts';
 
@@ -77,7 +77,7 @@ function Attachments() {
         size="small"
         icon={<PaperClipOutlined />}
         disabled={working}
-        extensions={ATTACHMENT_EXTENSIONS}
+        extensions={assistantAttachmentAccept}
         choose={addFiles}
       >
         添加附件

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JobView } from '../../contract/listing-jobs.ts';
-import { planScopeOf } from './instruct-product.ts';
 import { meantProduct } from './meant-product.ts';
+import { planScopeOf } from './send-plan-instruction.ts';
 
 const PRODUCTS = ['保鲜盒', '玻璃保鲜盒', '杯刷', '杯刷', 'LED台灯'].map(
   (name, index) => ({ id: `${index}`, preparation: { name } }) as JobView,
@@ -41,4 +41,17 @@ test('the name of a product tells nothing of the part that is meant', () => {
     ['修改加厚高硼硅玻璃保鲜盒三件套的标题', 'title'],
   ] as const)
     assert.equal(planScopeOf(text, named), scope, text);
+});
+
+test('a question about a part of a plan is not an instruction', () => {
+  for (const [text, scope] of [
+    ['亲，帮我改一下本款标题好吗？', 'title'],
+    ['图片不要重做，标题重写', 'title'],
+    ['帮我新做一个商品方案', 'full'],
+    ['本款标题改过吗？', null],
+    ['怎么修改SKU文案', null],
+    ['优化本款SKU文案一次多少钱', null],
+    ['本款标题不用改', null],
+  ] as const)
+    assert.equal(planScopeOf(text, PRODUCTS), scope, text);
 });

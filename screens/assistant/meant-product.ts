@@ -2,7 +2,7 @@ import type { JobView } from '../../contract/listing-jobs.ts';
 import { isSkuCopyInstruction, productInstructionScope } from '../plan/instruction-scope.ts';
 import { productName } from '../plan/products.ts';
 
-const OPEN_PRODUCT = /当前商品|当前任务|这款商品|本款|当前\s*(?:SKU|规格)/i;
+const OPEN_PRODUCT = /当前商品|当前任务|这[款个]|本款|当前\s*(?:SKU|规格)/i;
 const BEGINS_WITH_SKUS = /^(?:请|帮我|请帮我)?\s*(?:(?:优化|修改|改写)\s*(?:一下)?\s*)?(?:SKU|规格)/i;
 const BEGINS_WITH_PART =
   /^(?:请|帮我|请帮我)?\s*(?:只|仅)?(?:修改|改|优化|调整|重做)(?:一下)?\s*(?:第[一二三四五六七八九十\d]+张)?(?:标题|主图|详情图?|SKU图|图)/i;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { MarketingForm } from '../../contract/marketing.ts';
+import type { MarketingPlanForm } from '../../contract/marketing.ts';
 import { lostWithKind, normalizeMarketingForm, switchMarketingKind } from './change-form.ts';
 import { testForm, testItem } from './test-plan.ts';
 
@@ -15,7 +15,7 @@ test('another kind of activity begins without what belonged to the old one', () 
 });
 
 test('the question about another kind names what is lost', () => {
-  const cases: [change: Partial<MarketingForm>, lost: string][] = [
+  const cases: [change: Partial<MarketingPlanForm>, lost: string][] = [
     [{}, '名称、时间和 1 件商品'],
     [{ name: '', items: [] }, '时间'],
     [{ name: '', items: [], times: ['', ''] }, ''],
@@ -24,11 +24,11 @@ test('the question about another kind names what is lost', () => {
 });
 
 test('a change of the type or the tiers keeps in its place what still counts', () => {
-  const tiers3: Partial<MarketingForm> = { tiers: 3, times: [START, END, 'a', 'b'] };
+  const tiers3: Partial<MarketingPlanForm> = { tiers: 3, times: [START, END, 'a', 'b'] };
   const cases: [
-    before: Partial<MarketingForm>,
-    patch: Partial<MarketingForm>,
-    after: Partial<MarketingForm>,
+    before: Partial<MarketingPlanForm>,
+    patch: Partial<MarketingPlanForm>,
+    after: Partial<MarketingPlanForm>,
   ][] = [
     [{ renew: true }, { tiers: 3 }, { times: [START, END, '', ''], renew: false }],
     [{ daily: true }, { tiers: 2 }, { times: [START, END, ''], daily: false }],

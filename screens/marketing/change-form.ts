@@ -3,15 +3,15 @@ import {
   canRenew,
   endsWithTime,
   isPromotion,
-  type MarketingForm,
   type MarketingKind,
+  type MarketingPlanForm,
   tierCount,
   timeCount,
 } from '../../contract/marketing.ts';
 
 /** The form for another kind of activity. What belongs to the old one is emptied. */
-export function switchMarketingKind(form: MarketingForm, kind: MarketingKind): MarketingForm {
-  const next: MarketingForm = {
+export function switchMarketingKind(form: MarketingPlanForm, kind: MarketingKind): MarketingPlanForm {
+  const next: MarketingPlanForm = {
     ...form,
     ...{ kind, name: '', template_id: '', template_discount: null, items: [] },
     ...{ tiers: 1, daily: false, renew: false, extra_full: false, extra_surprise: false },
@@ -20,7 +20,7 @@ export function switchMarketingKind(form: MarketingForm, kind: MarketingKind): M
 }
 
 /** What the seller would lose with another kind; empty for a form that is still empty. */
-export function lostWithKind({ name, times, items }: MarketingForm): string {
+export function lostWithKind({ name, times, items }: MarketingPlanForm): string {
   const lost = [
     ...(name ? ['名称'] : []),
     ...(times.some(Boolean) ? ['时间'] : []),
@@ -31,7 +31,10 @@ export function lostWithKind({ name, times, items }: MarketingForm): string {
 }
 
 /** Changes what other fields depend on. What is filled in already stays in its place. */
-export function normalizeMarketingForm(form: MarketingForm, patch: Partial<MarketingForm>): MarketingForm {
+export function normalizeMarketingForm(
+  form: MarketingPlanForm,
+  patch: Partial<MarketingPlanForm>,
+): MarketingPlanForm {
   const next = { ...form, ...patch, template_discount: null };
   next.daily &&= canBeDaily(next);
   next.renew &&= canRenew(next);

@@ -1,5 +1,5 @@
 import type { MarketingAction, MarketingAnswers } from '../../contract/commands/marketing.ts';
-import type { MarketingCheck, MarketingForm, MarketingPlan } from '../../contract/marketing.ts';
+import type { MarketingCheck, MarketingPlan, MarketingPlanForm } from '../../contract/marketing.ts';
 import { REVISION_CONFLICT } from '../../contract/phrases.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
@@ -31,8 +31,8 @@ export async function readCheck({ id, revision }: MarketingPlan): Promise<Market
 /** Answers the stored plan. `sent` was sent before without an answer, so it may have changed the stored plan. */
 export async function storeForm(
   { id, revision }: MarketingPlan,
-  form: MarketingForm,
-  sent: readonly MarketingForm[],
+  form: MarketingPlanForm,
+  sent: readonly MarketingPlanForm[],
 ): Promise<MarketingPlan> {
   try {
     return await invokeInBackground('marketing.save', { id, revision, form }, SAVE_LIMIT);
@@ -45,6 +45,6 @@ export async function storeForm(
   }
 }
 
-function isSame(one: MarketingForm, other: MarketingForm): boolean {
+function isSame(one: MarketingPlanForm, other: MarketingPlanForm): boolean {
   return keepEqual(one, other) === one;
 }

@@ -3,8 +3,8 @@ import {
   type DiscountMode,
   discountedCents,
   isDiscount,
-  type MarketingForm,
   type MarketingItem,
+  type MarketingPlanForm,
   tierCount,
 } from '../../contract/marketing.ts';
 import { amountText, typedAmount, typedNumber, yuan } from '../../contract/money.ts';
@@ -54,7 +54,7 @@ export function priceText(price: number): string {
 }
 
 /** All products with the same discount, also their SKUs. Throws when it isn't complete. */
-export function applyBulkDiscount(form: MarketingForm, { mode, values }: Discount): MarketingItem[] {
+export function applyBulkDiscount(form: MarketingPlanForm, { mode, values }: Discount): MarketingItem[] {
   const tiers = tierCount(form);
   const filled = values.slice(0, tiers).filter(value => value !== null && value > 0);
   if (filled.length < tiers) throw new Error(tiers > 1 ? '请先填写每个梯度的优惠' : '请先填写优惠');

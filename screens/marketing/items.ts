@@ -1,7 +1,7 @@
 import {
   type Discount,
-  type MarketingForm,
   type MarketingItem,
+  type MarketingPlanForm,
   type MarketingProduct,
   tierCount,
 } from '../../contract/marketing.ts';
@@ -13,7 +13,7 @@ export function marketingItemKey({ store_id, product_id }: Pick<MarketingItem, '
 }
 
 /** One empty place for each tier. */
-export function emptyTiers(form: MarketingForm): null[] {
+export function emptyTiers(form: MarketingPlanForm): null[] {
   return Array<null>(tierCount(form)).fill(null);
 }
 
@@ -21,7 +21,7 @@ export function emptyTiers(form: MarketingForm): null[] {
 export function newMarketingItem(
   { skus, ...product }: MarketingProduct,
   store: StoreRecord,
-  form: MarketingForm,
+  form: MarketingPlanForm,
 ): MarketingItem {
   const { template_discount } = form;
   const discount = (): Discount => ({

@@ -8,7 +8,7 @@ import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { UnreadStoresNotice } from '../kit/unread-stores-notice.tsx';
 import { useStores } from '../kit/use-stores.ts';
-import { MarketingPlanForm } from './form/index.tsx';
+import { PlanForm } from './form/index.tsx';
 import { marketingItemKey } from './items.ts';
 import { NewPlanButton, PLAN_PLACE } from './new-plan-button.tsx';
 import { createOpenPlan } from './open-plan.ts';
@@ -58,11 +58,7 @@ function PlanArea({ navigate }: Pick<Props, 'navigate'>) {
       <UnreadStoresNotice {...reads} navigate={navigate} />
       <div ref={place} inert={isBusy}>
         <RegionErrorBoundary key={id} region="Marketing.Form">
-          <MarketingPlanForm
-            stores={stores}
-            chooseProducts={() => setChoosing(true)}
-            chooseSkus={chooseSkusOf}
-          />
+          <PlanForm stores={stores} chooseProducts={() => setChoosing(true)} chooseSkus={chooseSkusOf} />
         </RegionErrorBoundary>
       </div>
       <PlanBar />

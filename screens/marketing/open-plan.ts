@@ -3,8 +3,8 @@ import {
   type ListedMarketingPlan,
   type MarketingCapabilities,
   type MarketingCheck,
-  type MarketingForm,
   type MarketingPlan,
+  type MarketingPlanForm,
   type MarketingTask,
   type MarketingTemplate,
   mayStartAgain,
@@ -31,9 +31,9 @@ export interface MarketingState {
   /** The open plan as it is stored. */
   plan: MarketingPlan | null;
   /** The same with the seller's edits. Without any, it is the same object. */
-  form: MarketingForm | null;
+  form: MarketingPlanForm | null;
   /** What was sent in saves without an answer. One of them may be stored. */
-  sent: readonly MarketingForm[];
+  sent: readonly MarketingPlanForm[];
   /** What runs now, such as “正在保存方案”; empty when nothing does. Meanwhile, the plan can't be changed. */
   work: string;
   /** What the last check of this version has found. A hand-over takes its place. */
@@ -58,8 +58,8 @@ export interface OpenMarketingPlan extends Followed<MarketingState>, Guarded {
   open(id?: string): Promise<void>;
   openTemplate(id: string): Promise<void>;
   /** Takes another form, which may have other tiers. So what was typed for all products is dropped. */
-  change(form: MarketingForm): void;
-  patch(part: Partial<MarketingForm>): void;
+  change(form: MarketingPlanForm): void;
+  patch(part: Partial<MarketingPlanForm>): void;
   changeBulk(bulk: Discount): void;
   /** True when everything is stored. */
   save(): Promise<boolean>;
@@ -139,7 +139,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   }
 
   async function readPlans(): Promise<void> {
-    const plans = await invokeInBackground('marketing.list', {}, READ_LIMIT);
+    const plans = (await invokeInBackground('marketing.list', {}, READ_LIMIT)) ?? [];
     const last = plans.find(({ id }) => id === readStored(LAST_PLAN));
     try {
       const plan = last && !state().plan && (await readPlan(last.id));
@@ -184,7 +184,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     });
   }
 
-  function edit(next: MarketingForm): void {
+  function edit(next: MarketingPlanForm): void {
     const { plan } = state();
     if (!plan) return;
     const form = keepEqual(plan.form, next);
@@ -219,7 +219,8 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     const plan = await savedPlan();
     const { id, revision } = plan;
     const check = await readCheck(plan);
-    const isAgreed = check.valid && (await agreesToAnother(plan)) && (await agreesTo(check.warnings));
+    const isAgreed =
+      check.valid && check.complete && (await agreesToAnother(plan)) && (await agreesTo(check.warnings));
     change({ check: isAgreed ? null : check, wasFound: false });
     if (!isAgreed) return undefined;
     try {

@@ -1,4 +1,4 @@
-import type { MarketingForm, MarketingItem } from '../../contract/marketing.ts';
+import type { MarketingItem, MarketingPlanForm } from '../../contract/marketing.ts';
 
 /** A product with one SKU, which has the same discount. */
 export function testItem(change: Partial<MarketingItem> = {}): MarketingItem {
@@ -14,7 +14,7 @@ export function testItem(change: Partial<MarketingItem> = {}): MarketingItem {
   };
 }
 
-export function testForm(change: Partial<MarketingForm> = {}): MarketingForm {
+export function testForm(change: Partial<MarketingPlanForm> = {}): MarketingPlanForm {
   return {
     ...{ kind: 'promotion', name: '元旦限时购', promotion_type: 'time', customer_type: 'all', note: '' },
     ...{ tiers: 1, daily: false, daily_start: '', daily_end: '', renew: false, per_person: 1 },

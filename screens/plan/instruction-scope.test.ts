@@ -21,6 +21,9 @@ test('an instruction changes only the part of a plan that it is about', () => {
     ['商品方案的标题改短一点', 'full'],
     ['不改标题，主图换成白底', 'images'],
     ['把描述和标题都改短一点', 'full'],
+    ['标题重新写一个，标题要短', 'title'],
+    ['主图重新做一张白底的', 'images'],
+    ['根据标题重新写卖点', 'full'],
   ])
     assert.equal(productInstructionScope(text ?? ''), scope, text);
 });

@@ -16,7 +16,11 @@ const IMAGES_IN_SPEECH =
 const NO_WISH =
   /[^，。；、,;？?\n]*(?:不(?=[改换])|不要|不用|不必|无需|(?<![特分个类性级区])别|怎么|怎样|如何|为什么|为啥)[^，。；、,;？?\n]*(?:改|换|动|优化|调整|重做|重写|重画)[^，。；、,;？?\n]*|[^，。；、,;？?\n]*(?:不变|不动)/g;
 
-const PARTS = [/标题/, /主图|详情图|SKU图|张图/i, /描述|属性/];
+const TITLE_PART = /标题/;
+const IMAGE_PART = /主图|详情图?|SKU图|张图/i;
+const PARTS = [TITLE_PART, IMAGE_PART, /描述|属性/];
+/** What else a sentence can be about. */
+const OTHER_PARTS = /描述|属性|卖点|文案|规格|SKU(?!图)|价|库存|风格/i;
 
 /** Whether the seller wants the texts of the SKUs to be written anew. */
 export function isSkuCopyInstruction(text: string): boolean {
@@ -50,5 +54,22 @@ export function productInstructionScope(text: string): PlanScope {
   const namesSeveral = PARTS.filter(part => part.test(wish)).length > 1;
   if (WHOLE_PLAN.test(wish) || namesSeveral) return 'full';
   if (TITLE_IN_SPEECH.test(wish)) return 'title';
-  return IMAGES_IN_SPEECH.test(wish) ? 'images' : 'full';
+  if (IMAGES_IN_SPEECH.test(wish)) return 'images';
+  return onlyPart(wish);
+}
+
+/** “标题再短一点”, “主图重新做一张”: a sentence that speaks of nothing else leaves the other parts alone. */
+function onlyPart(wish: string): PlanScope {
+  const clauses = clausesOf(wish);
+  const isOnly = (part: RegExp) => clauses.every(clause => part.test(clause) && !OTHER_PARTS.test(clause));
+  if (clauses.length === 0) return 'full';
+  if (isOnly(TITLE_PART)) return 'title';
+  return isOnly(IMAGE_PART) ? 'images' : 'full';
+}
+
+function clausesOf(text: string): string[] {
+  return text
+    .split(/[，。；、,;！!？?\n]/)
+    .map(clause => clause.trim())
+    .filter(Boolean);
 }

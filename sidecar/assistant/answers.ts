@@ -21,7 +21,10 @@ const HELP = [
 
 /** “写入飞书” names no group. */
 const GROUP = /^(?:写入(?=[\s:：“"'‘])|(.{0,60})分组(?:改成|改为|设为))[\s:：]*(.+)$/;
-const PLAN = /^.{0,4}计划.{0,2}$/;
+/** “写入 怎么用” and “分组改为家居了吗” name no group, unless the seller has put it into quotation marks. */
+const DOUBTFUL_GROUP = /[，,。；;？?\s吗么怎谁哪会没了]|还是|吧$/;
+const WHICH_GROUP = '没有听懂分组的名称。请给它加上引号，例如：写入“家居”';
+const PLAN = /^(?:[列做写给出].{0,3})?计划$/;
 /** What the plan of a product has, and the seller can change there. */
 const PARTS_OF_PRODUCTS = /标题|图|SKU|规格|卖点|文案|价|库存/i;
 const PRODUCT_HELP = [
@@ -37,6 +40,8 @@ export function answerTo(content: string, session_id: string, sidecar: Sidecar):
   const wish = content.replace(AROUND, '');
   const [, whose = '', named = ''] = GROUP.exec(wish) ?? [];
   const group = named.replace(AROUND, '');
+  const isQuoted = /^[“"'‘]/.test(named) && !/[“”"'‘’]/.test(group);
+  if (group && !isQuoted && DOUBTFUL_GROUP.test(group)) return { text: WHICH_GROUP };
   if (group) {
     const { text, proposal } = proposeGroup({ wish, whose, group }, sidecar.records);
     return { text, act: () => proposal && proposeJob(proposal, session_id, sidecar) };

@@ -132,6 +132,12 @@ test('every sentence of the help leads to what it says', async t => {
     ['把所有店铺的分组改为宠物', /已列出 6 家/],
     ['把家居的分组改为宠物', /哪些店铺/],
     ['除了ST04，其他店铺的分组改为宠物', /哪些店铺/],
+    ['ST01到ST04的分组改为清仓', /哪些店铺/],
+    ['ST01的分组改为家居，ST02的分组改为厨房', /哪些店铺/],
+    ['为什么ST04的分组改为家居', /哪些店铺/],
+    ['写入 失败了怎么办', /加上引号/],
+    ['ST04的分组改为“花鸟，鱼了”', /已列出 1 家/],
+    ['取消计划', /只听得懂/],
   ] as const)
     assert.match(await say(sidecar, wish, id), answer, wish);
   assert.match(await say(sidecar, '计划。', id), /已列出任务/);

@@ -6,9 +6,9 @@ import type { Proposal, StoredOperation } from './work.ts';
 
 const NO_GROUP = '未分组';
 
-const ALL_STORES = /^(?:请|帮我|把|将|我的|所有|全部|各|每|个|家|店铺|店|的|都|\s)*$/;
-/** Then the named stores are those that the seller doesn't mean. */
-const ALL_BUT = /除|以外|其他|其它|不要|不用|别把/;
+/** What can stand around the names of stores. With any other word, the seller may mean something else. */
+const AROUND_STORES =
+  /^(?:请|帮我|麻烦|把|将|我的|所有|全部|各|每|个|家|店铺|店|的|都|和|与|跟|及|[、，,\s])*$/;
 
 interface GroupWish {
   /** What the seller has said. */
@@ -26,7 +26,7 @@ export function proposeGroup(
   if (group.length > LONGEST_GROUP) return { text: `分组名称最多 ${LONGEST_GROUP} 个字，请换一个短的。` };
   const all = readStores(records);
   if (all.length === 0) return { text: '还没有店铺。请先在“店铺管理”里同步店铺。' };
-  const stores = ALL_STORES.test(whose) ? all : all.filter(store => isNamed(store, whose));
+  const stores = meantStores(whose, all);
   if (stores.length === 0)
     return { text: '没有听懂是哪些店铺。请写店铺编号或全名，例如“ST04的分组改为宠物”。' };
   const others = stores.filter(store => groupOf(store) !== group);
@@ -43,11 +43,20 @@ export function proposeGroup(
   };
 }
 
-function isNamed(store: Store, text: string): boolean {
-  if (ALL_BUT.test(text)) return false;
-  const codes = text.toUpperCase().match(/[\w-]+/g) ?? [];
-  const name = storeName(store);
-  return codes.some(code => code === storeCode(store).toUpperCase()) || (name !== '' && text.includes(name));
+/** None when the text has anything that isn't understood, such as “除ST04外” or “ST01到ST03”. */
+function meantStores(text: string, all: readonly Store[]): readonly Store[] {
+  const namesOf = (store: Store) =>
+    [storeCode(store), storeName(store)].filter(Boolean).map(name => name.toUpperCase());
+  // “收纳店” is a part of “大象收纳店”.
+  const longestFirst = [...new Set(all.flatMap(namesOf))].toSorted((one, other) => other.length - one.length);
+  const named = new Set<string>();
+  let rest = text.toUpperCase();
+  for (const name of longestFirst) {
+    if (rest.includes(name)) named.add(name);
+    rest = rest.replaceAll(name, ' ');
+  }
+  if (!AROUND_STORES.test(rest)) return [];
+  return named.size === 0 ? all : all.filter(store => namesOf(store).some(name => named.has(name)));
 }
 
 function changeOf(store: Store, group: string, wish: string): StoredOperation {

@@ -12,13 +12,13 @@ import {
   LOCAL_CHECK,
   LONGEST_NAMES,
   type MarketingCheck,
-  type MarketingForm,
   type MarketingItem,
+  type MarketingPlanForm,
   priceOf,
   tierCount,
   timeCount,
 } from '../../contract/marketing.ts';
-import { LOW_PRICE, yuan, yuanText } from '../../contract/money.ts';
+import { LOW_PRICE, nearestCents, yuan, yuanText } from '../../contract/money.ts';
 import { isValidPublishDate } from '../../contract/readiness/index.ts';
 import { shortStoreName } from '../../contract/stores.ts';
 import { now } from '../clock.ts';
@@ -29,7 +29,7 @@ import { readStore } from '../stores.ts';
 const MOST_NAMED = 3;
 
 /** Checks the values that are known here. What the marketplace says of them, nobody asks. */
-export function checkForm(form: MarketingForm, sidecar: Sidecar): MarketingCheck {
+export function checkForm(form: MarketingPlanForm, sidecar: Sidecar): MarketingCheck {
   const products = form.items.map(item => ({ item, name: nameInStore(item, sidecar) }));
   const errors = [
     ...generalErrors(form),
@@ -59,7 +59,7 @@ export function nameInStore(item: MarketingItem, { records }: Sidecar): string {
   return [store ? shortStoreName(store) : item.store_name, item.name].filter(Boolean).join(' · ');
 }
 
-function generalErrors(form: MarketingForm): string[] {
+function generalErrors(form: MarketingPlanForm): string[] {
   const longest = LONGEST_NAMES[form.kind];
   return [
     !form.name.trim() && '请填写活动名称',
@@ -73,7 +73,7 @@ function generalErrors(form: MarketingForm): string[] {
   ].filter(error => error !== false);
 }
 
-function timeErrors(form: MarketingForm, now: Date): string[] {
+function timeErrors(form: MarketingPlanForm, now: Date): string[] {
   if (hasDailyHours(form)) {
     if (!form.daily_start || !form.daily_end) return ['请填写每天的时段'];
     return form.daily_end > form.daily_start ? [] : ['每天的结束时间要晚于开始时间'];
@@ -103,7 +103,7 @@ function hasPassed(time: string, now: Date): boolean {
   return new Date(isDay ? `${time}T23:59:59` : time.replace(' ', 'T')) < now;
 }
 
-function itemErrors(form: MarketingForm, item: MarketingItem): string[] {
+function itemErrors(form: MarketingPlanForm, item: MarketingItem): string[] {
   const tiers = tierCount(form);
   const isMissing = (values: (number | null)[]) => values.length < tiers || values.some(value => !value);
   return [
@@ -131,14 +131,27 @@ function discountError(target: DiscountTarget, tiers: number): string | false {
   return !filled.every(value => isDiscount(price, value, mode)) && '优惠要低于售价';
 }
 
-/** A price that is very low may be a typing error. */
-function lowPrices(form: MarketingForm, item: MarketingItem): string[] {
+/** A price that is very low may be a typing error. The buyer can have the extra reductions on top. */
+function lowPrices(form: MarketingPlanForm, item: MarketingItem): string[] {
+  const extra = extraCents(form);
   const cents = discountTargets(form, item).flatMap(target => {
     const price = priceOf(target);
     if (price === null || price < LOW_PRICE) return [];
     const values = target.values.slice(0, tierCount(form)).filter(value => value !== null);
-    return values.flatMap(value => discountedCents(price, value, target.mode) ?? []);
+    const left = values.flatMap(value => discountedCents(price, value, target.mode) ?? []);
+    return left.filter(cents => cents > 0).map(cents => cents - extra);
   });
-  const low = cents.filter(cents => cents > 0 && yuan(cents) < LOW_PRICE);
-  return low.length > 0 ? [`优惠后只有 ${yuanText(yuan(Math.min(...low)))}`] : [];
+  const lowest = Math.min(...cents);
+  if (!(yuan(lowest) < LOW_PRICE)) return [];
+  const reduced = extra > 0 ? '加上附加优惠，优惠后' : '优惠后';
+  return [lowest > 0 ? `${reduced}只有 ${yuanText(yuan(lowest))}` : `${reduced}一分不剩`];
+}
+
+function extraCents(form: MarketingPlanForm): number {
+  if (!hasExtraAmounts(form)) return 0;
+  const { extra_full, extra_full_amount, extra_surprise, extra_surprise_amount } = form;
+  return (
+    nearestCents((extra_full && extra_full_amount) || 0) +
+    nearestCents((extra_surprise && extra_surprise_amount) || 0)
+  );
 }

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type {
   DiscountedSku,
-  MarketingForm,
   MarketingItem,
   MarketingPlan,
+  MarketingPlanForm,
   MarketingTask,
   MarketingTemplate,
 } from '../../contract/marketing.ts';
@@ -15,7 +15,7 @@ type Sidecar = ReturnType<typeof startSidecar>;
 const NOW = '2027-01-02T00:00:00Z';
 
 /** A plan for the example products of two stores, each 5 yuan cheaper. */
-async function discount(sidecar: Sidecar, change: Partial<MarketingForm> = {}): Promise<MarketingPlan> {
+async function discount(sidecar: Sidecar, change: Partial<MarketingPlanForm> = {}): Promise<MarketingPlan> {
   const items: MarketingItem[] = [];
   for (const store_id of ['recstore01', 'recstore02']) {
     const { items: products } = await sidecar.invoke('marketing.catalog', { store_id });
@@ -35,7 +35,7 @@ async function discount(sidecar: Sidecar, change: Partial<MarketingForm> = {}): 
     times,
     items,
     ...change,
-  } as MarketingForm;
+  } as MarketingPlanForm;
   return sidecar.invoke('marketing.save', { id, revision, form: changed });
 }
 
@@ -60,7 +60,7 @@ test('a plan is checked as its kind of activity needs it', async t => {
   const name = `ST01 · ${item.name}`;
   const [white, blue] = item.skus as [DiscountedSku, DiscountedSku];
   const tiers = { tiers: 3 as const, times: [...plan.form.times, '2027-02-05 08:00', '2027-02-06 08:00'] };
-  const cases: [change: Partial<MarketingForm>, errors: string[]][] = [
+  const cases: [change: Partial<MarketingPlanForm>, errors: string[]][] = [
     [{}, []],
     [{ name: ' ', items: [] }, ['请填写活动名称', '请选择参加活动的商品']],
     [{ times: ['2027-01-01 08:00', '2027-02-04 23:59'] }, ['开始时间已经过去']],
@@ -105,6 +105,16 @@ test('a plan is checked as its kind of activity needs it', async t => {
     const check = await sidecar.invoke('marketing.check', { id: plan.id });
     assert.deepEqual([check.errors, check.valid], [errors, errors.length === 0]);
   }
+  const extras = { extra_surprise: true, extra_surprise_amount: 25 };
+  const coupon: MarketingPlanForm = {
+    ...plan.form,
+    kind: 'coupon',
+    items: [{ ...item, issue_count: 9 }],
+    ...extras,
+  };
+  ({ revision } = await sidecar.invoke('marketing.save', { id: plan.id, revision, form: coupon }));
+  const { warnings } = await sidecar.invoke('marketing.check', { id: plan.id });
+  assert.deepEqual(warnings, [`${name}：加上附加优惠，优惠后一分不剩`]);
   await assert.rejects(sidecar.invoke('marketing.save', { ...plan, revision: revision - 1 }));
 });
 

@@ -4,8 +4,8 @@ import {
   discountTargets,
   type ListedMarketingPlan,
   MARKETING_KINDS,
-  type MarketingForm,
   type MarketingPlan,
+  type MarketingPlanForm,
   type MarketingTemplate,
   timeCount,
 } from '../../contract/marketing.ts';
@@ -22,7 +22,7 @@ export const plansCommands = {
 } satisfies Answers;
 
 interface StoredTemplate extends MarketingTemplate {
-  form: MarketingForm;
+  form: MarketingPlanForm;
 }
 
 const PLANS: Kind<MarketingPlan, ListedMarketingPlan> = {
@@ -34,7 +34,7 @@ const TEMPLATES: Kind<StoredTemplate, MarketingTemplate> = {
   listed: ({ id, name }) => ({ id, name }),
 };
 
-const EMPTY_FORM: MarketingForm = {
+const EMPTY_FORM: MarketingPlanForm = {
   kind: 'full',
   name: '',
   promotion_type: 'time',
@@ -63,7 +63,7 @@ export function findPlan(records: Records, id: string): MarketingPlan {
 }
 
 /** One that nobody has changed yet is given again, so a lost answer leaves no second one behind. */
-function newPlan(records: Records, form: MarketingForm): MarketingPlan {
+function newPlan(records: Records, form: MarketingPlanForm): MarketingPlan {
   const alike = records.readAll(PLANS).filter(({ kind, name }) => kind === form.kind && name === form.name);
   const unused = alike
     .map(({ id }) => findPlan(records, id))
@@ -75,7 +75,7 @@ function newPlan(records: Records, form: MarketingForm): MarketingPlan {
 }
 
 function savePlan(
-  { id, revision, form }: { id: string; revision: number; form: MarketingForm },
+  { id, revision, form }: { id: string; revision: number; form: MarketingPlanForm },
   { records }: Sidecar,
 ): MarketingPlan {
   const plan = findPlan(records, id);
@@ -115,7 +115,7 @@ export function saveTemplate(planId: string, records: Records): null {
   const { form } = findPlan(records, planId);
   const name = form.name || '未命名模板';
   const template_discount = form.items.length > 0 ? sharedDiscount(form) : form.template_discount;
-  const kept = { ...form, template_discount, times: emptyTimes(form), items: [] };
+  const kept = { ...form, template_discount, times: Array<string>(timeCount(form)).fill(''), items: [] };
   const namesakes = records
     .readAll(TEMPLATES)
     .flatMap(({ id }) => records.read(TEMPLATES, id) ?? [])
@@ -134,12 +134,8 @@ export function planFromTemplate(id: string, records: Records): MarketingPlan {
   return newPlan(records, template.form);
 }
 
-function emptyTimes(form: MarketingForm): string[] {
-  return Array<string>(timeCount(form)).fill('');
-}
-
 /** Null when the products have different ones, or when one isn't filled in. */
-function sharedDiscount(form: MarketingForm): Discount | null {
+function sharedDiscount(form: MarketingPlanForm): Discount | null {
   const discounts = form.items
     .flatMap(item => discountTargets(form, item))
     .map(({ mode, values }): Discount => ({ mode, values }));

@@ -50,7 +50,7 @@ interface RowProps {
 export function RecordRow({ name, state, isOpen, open, closedReason, busy, remove }: RowProps) {
   const content = (
     <>
-      <span>{name}</span>
+      <span>{name || '未命名'}</span>
       {state && (
         <>
           {' · '}

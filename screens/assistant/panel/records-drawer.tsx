@@ -1,6 +1,6 @@
 import { Drawer, Tabs } from 'antd';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import type { AssistantSession } from '../../../contract/assistant.ts';
+import { type AssistantSession, NEW_SESSION } from '../../../contract/assistant.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { useLastOpened } from '../../kit/last-opened.ts';
 import { Card, ReadContent } from '../../kit/page/index.ts';
@@ -172,7 +172,7 @@ function SessionsTab({ deletion: { busy, remove }, go }: TabProps) {
       {sessions.map(session => (
         <RecordRow
           key={session.id}
-          name={session.title}
+          name={session.title || NEW_SESSION}
           isOpen={session.id === current}
           open={() => open(session)}
           closedReason={working ? '助手正在处理，请稍候' : undefined}

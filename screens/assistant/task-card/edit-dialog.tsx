@@ -65,6 +65,7 @@ export function EditDialog({ plan, failure, isOutdated, save, close }: Props) {
   return (
     <ActionModal
       open
+      width={900}
       title="修改计划"
       okText="保存并重新校验"
       mask={{ closable: false }}

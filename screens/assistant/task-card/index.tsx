@@ -16,8 +16,7 @@ import { Steps } from './steps.tsx';
 import { TaskButtons } from './task-buttons.tsx';
 import './task-card.css';
 
-export { agentPlanStateLabel, agentPlanStateLabels, agentStepTitle } from './labels.ts';
-export { AgentParamsView } from './params-view.tsx';
+export { agentPlanStateLabel } from './labels.ts';
 
 interface Props {
   plan?: CommanderTask;

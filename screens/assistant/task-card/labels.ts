@@ -2,7 +2,7 @@ import type { CommanderStep } from '../../../contract/commander.ts';
 import { fieldLabel, stateLabel } from '../../kit/labels.ts';
 
 /** The states of tasks and of their steps. */
-export const agentPlanStateLabels: Readonly<Record<string, string>> = {
+const agentPlanStateLabels: Readonly<Record<string, string>> = {
   draft: '待确认',
   confirmed: '已确认',
   scheduled: '已排期',
@@ -43,7 +43,7 @@ export function agentStepTitle({ action, title }: Pick<CommanderStep, 'action' |
 }
 
 /** Parameters that have another name here than in the listing records, or none there. */
-const PARAM_LABELS: Readonly<Record<string, string>> = {
+const agentParamLabels: Readonly<Record<string, string>> = {
   id: '资料编号',
   store_id: '店铺',
   store_ids: '店铺',
@@ -67,5 +67,5 @@ const PARAM_LABELS: Readonly<Record<string, string>> = {
 };
 
 export function paramLabel(key: string, index: number): string {
-  return PARAM_LABELS[key] ?? fieldLabel(key, index);
+  return agentParamLabels[key] ?? fieldLabel(key, index);
 }

@@ -6,7 +6,9 @@ import { createRoot, type Root } from 'react-dom/client';
 import type { CommanderTask } from '../../../contract/commander.ts';
 import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { typeInto } from '../../kit/test-typing.ts';
-import { AgentParamsView, AgentPlanCard, agentStepTitle } from './index.tsx';
+import { AgentPlanCard } from './index.tsx';
+import { agentStepTitle } from './labels.ts';
+import { AgentParamsView } from './params-view.tsx';
 
 let root: Root;
 beforeEach(() => {

@@ -11,8 +11,8 @@ import {
   LONGEST_NAMES,
   LONGEST_NOTE,
   MARKETING_KINDS,
-  type MarketingForm,
   type MarketingKind,
+  type MarketingPlanForm,
 } from '../../../contract/marketing.ts';
 import { ActionButton, ask } from '../../kit/actions/index.ts';
 import { typedPositiveCount } from '../../kit/typed-counts.ts';
@@ -26,22 +26,22 @@ import { Extras } from './extras.tsx';
 import { Field } from './field.tsx';
 import { DailyHours, Times } from './times.tsx';
 
-const PROMOTION_TYPES: { value: MarketingForm['promotion_type']; label: string }[] = [
+const PROMOTION_TYPES: { value: MarketingPlanForm['promotion_type']; label: string }[] = [
   { value: 'stock', label: '限量促销' },
   { value: 'time', label: '限时促销' },
 ];
-const CUSTOMER_TYPES: { value: MarketingForm['customer_type']; label: string }[] = [
+const CUSTOMER_TYPES: { value: MarketingPlanForm['customer_type']; label: string }[] = [
   { value: 'all', label: '全部新客立减' },
   { value: 'new', label: '店铺新客立减' },
 ];
-const TIERS: { value: MarketingForm['tiers']; label: string }[] = [
+const TIERS: { value: MarketingPlanForm['tiers']; label: string }[] = [
   { value: 1, label: '不分梯度' },
   { value: 2, label: '2个梯度' },
   { value: 3, label: '3个梯度' },
 ];
 
 /** What kind of activity it is, when it runs, and for whom. */
-export function Activity({ form }: { form: MarketingForm }) {
+export function Activity({ form }: { form: MarketingPlanForm }) {
   const plan = useOpenPlan();
   const { kind, name, note } = form;
   return (

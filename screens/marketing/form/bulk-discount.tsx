@@ -1,5 +1,5 @@
 import { message, Select } from 'antd';
-import { isPromotion, type MarketingForm, tierCount } from '../../../contract/marketing.ts';
+import { isPromotion, type MarketingPlanForm, tierCount } from '../../../contract/marketing.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import { TypedInput } from '../../kit/typed-input.tsx';
@@ -9,7 +9,7 @@ import { useOpenPlan, useOpenPlanPart } from '../open-plan-context.ts';
 import { DISCOUNT_MODES } from './discounts.tsx';
 
 /** One discount for all products. */
-export function BulkDiscount({ form }: { form: MarketingForm }) {
+export function BulkDiscount({ form }: { form: MarketingPlanForm }) {
   const plan = useOpenPlan();
   const { mode, values } = useOpenPlanPart(({ bulk }) => bulk);
   const tiers = tierCount(form);

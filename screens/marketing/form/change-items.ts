@@ -1,10 +1,10 @@
-import type { Discount, MarketingForm, MarketingItem } from '../../../contract/marketing.ts';
+import type { Discount, MarketingItem, MarketingPlanForm } from '../../../contract/marketing.ts';
 import { normalizeMarketingForm } from '../change-form.ts';
 import { marketingItemKey } from '../items.ts';
 import type { OpenMarketingPlan } from '../open-plan.ts';
 
 /** Changes a field that others depend on, such as the number of tiers. */
-export function changeShape(plan: OpenMarketingPlan, patch: Partial<MarketingForm>): void {
+export function changeShape(plan: OpenMarketingPlan, patch: Partial<MarketingPlanForm>): void {
   const { form } = plan.state();
   if (form) plan.change(normalizeMarketingForm(form, patch));
 }

@@ -6,8 +6,8 @@ import {
   type DiscountMode,
   type DiscountTarget,
   isPromotion,
-  type MarketingForm,
   type MarketingItem,
+  type MarketingPlanForm,
   priceOf,
 } from '../../../contract/marketing.ts';
 import { ActionButton, changeAround } from '../../kit/actions/index.ts';
@@ -29,7 +29,7 @@ const DIMENSIONS: { value: MarketingItem['dimension']; label: string }[] = [
 
 interface Props {
   item: MarketingItem;
-  kind: MarketingForm['kind'];
+  kind: MarketingPlanForm['kind'];
   tiers: number;
   isPerSku: boolean;
   chooseSkus(itemKey: string): void;
@@ -56,7 +56,7 @@ export const Discounts = memo(function Discounts({ item, kind, tiers, isPerSku, 
       }}
     />
   );
-  if (!isPerSku) return <DiscountLine {...shared} target={item} start={dimension} />;
+  if (!isPerSku) return <DiscountEditor {...shared} target={item} start={dimension} />;
   return (
     <section className="discounted-skus" aria-label={`${item.name} 规格`}>
       <div className="controls">
@@ -66,7 +66,7 @@ export const Discounts = memo(function Discounts({ item, kind, tiers, isPerSku, 
         </ActionButton>
       </div>
       {skus.map((sku, position) => (
-        <DiscountLine key={sku.id} {...shared} target={sku} position={position} />
+        <DiscountEditor key={sku.id} {...shared} target={sku} position={position} />
       ))}
       {kind === 'full' && (
         <Checkbox
@@ -93,7 +93,7 @@ interface LineProps {
 }
 
 /** How a discount is reckoned, how much it is in each tier, and what the price becomes. */
-const DiscountLine = memo(function DiscountLine({
+const DiscountEditor = memo(function DiscountEditor({
   itemKey,
   product_id,
   target,

@@ -1,11 +1,11 @@
 import { Checkbox } from 'antd';
-import { hasExtraAmounts, type MarketingForm } from '../../../contract/marketing.ts';
+import { hasExtraAmounts, type MarketingPlanForm } from '../../../contract/marketing.ts';
 import { TypedInput } from '../../kit/typed-input.tsx';
 import { discountText, typedReduction } from '../discounts.ts';
 import { useOpenPlan } from '../open-plan-context.ts';
 
 /** Reductions beside those of the products. */
-export function Extras({ form }: { form: MarketingForm }) {
+export function Extras({ form }: { form: MarketingPlanForm }) {
   return (
     <div className="activity-extras">
       <span>附加优惠</span>
@@ -19,7 +19,7 @@ export function Extras({ form }: { form: MarketingForm }) {
 interface ExtraProps {
   name: string;
   field: 'extra_full' | 'extra_surprise';
-  form: MarketingForm;
+  form: MarketingPlanForm;
 }
 
 function Extra({ name, field, form }: ExtraProps) {

@@ -3,14 +3,14 @@ import { after, mock, type TestContext, test } from 'node:test';
 import { ConfigProvider, message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { MarketingForm } from '../../../contract/marketing.ts';
+import type { MarketingPlanForm } from '../../../contract/marketing.ts';
 import { startSidecar, testRoot, writeScript } from '../../../sidecar/test-process.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { normalizeMarketingForm, switchMarketingKind } from '../change-form.ts';
 import { newMarketingItem } from '../items.ts';
 import { createOpenPlan } from '../open-plan.ts';
 import { OpenPlanContext } from '../open-plan-context.ts';
-import { MarketingPlanForm } from './index.tsx';
+import { PlanForm } from './index.tsx';
 
 // A toast would go on counting down after its test.
 mock.method(message, 'error', () => {});
@@ -26,7 +26,7 @@ async function type(field: HTMLInputElement, text: string): Promise<void> {
 }
 
 /** What a seller fills in, by the last words of the field's name. */
-function answerTo(label: string, kind: MarketingForm['kind']): string {
+function answerTo(label: string, kind: MarketingPlanForm['kind']): string {
   if (label === '每天结束时间') return '20点';
   if (label === '每天开始时间') return '8:00';
   const time = /^时间(\d)$/.exec(label)?.[1];
@@ -45,7 +45,7 @@ async function openForm(t: TestContext) {
     root.render(
       <ConfigProvider theme={{ token: { motion: false } }}>
         <OpenPlanContext value={plan}>
-          <MarketingPlanForm chooseProducts={() => {}} chooseSkus={() => {}} />
+          <PlanForm chooseProducts={() => {}} chooseSkus={() => {}} />
         </OpenPlanContext>
       </ConfigProvider>,
     ),
@@ -56,9 +56,9 @@ async function openForm(t: TestContext) {
 
   return {
     plan,
-    async begin(kind: MarketingForm['kind'], shape: Partial<MarketingForm>): Promise<void> {
+    async begin(kind: MarketingPlanForm['kind'], shape: Partial<MarketingPlanForm>): Promise<void> {
       await act(() => plan.open());
-      const empty = plan.state().form as MarketingForm;
+      const empty = plan.state().form as MarketingPlanForm;
       const form = normalizeMarketingForm(switchMarketingKind(empty, kind), shape);
       const chosen = items.map(item => newMarketingItem(item, store, form));
       await act(async () => plan.change({ ...form, items: chosen }));
@@ -68,7 +68,7 @@ async function openForm(t: TestContext) {
 
 test('a plan passes the check when each of its fields is filled in', async t => {
   const { plan, begin } = await openForm(t);
-  const cases: [kind: MarketingForm['kind'], shape: Partial<MarketingForm>][] = [
+  const cases: [kind: MarketingPlanForm['kind'], shape: Partial<MarketingPlanForm>][] = [
     ['full', {}],
     ['promotion', { promotion_type: 'time', tiers: 3 }],
     ['promotion', { promotion_type: 'time', daily: true }],

@@ -14,7 +14,7 @@ interface Props {
 }
 
 /** The kind of activity, its fields, and its products with their discounts. */
-export function MarketingPlanForm({ stores, ...choices }: Props) {
+export function PlanForm({ stores, ...choices }: Props) {
   const form = useOpenPlanPart(({ form }) => form);
   if (!form) return null;
   return (

@@ -6,8 +6,8 @@ import {
   isCoupon,
   isPerSku,
   isPromotion,
-  type MarketingForm,
   type MarketingItem,
+  type MarketingPlanForm,
   tierCount,
 } from '../../../contract/marketing.ts';
 import { type StoreRecord, storeLabel } from '../../../contract/stores.ts';
@@ -21,7 +21,7 @@ import { Discounts } from './discounts.tsx';
 import { IssueCount, Stocks } from './stocks.tsx';
 
 interface Props {
-  form: MarketingForm;
+  form: MarketingPlanForm;
   stores?: readonly StoreRecord[];
   chooseProducts(): void;
   chooseSkus(itemKey: string): void;
@@ -132,8 +132,8 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
   );
 }
 
-/** The fields stand in the same places in each row, so the widest row decides. */
-function widthOfDiscounts(form: MarketingForm): number {
+/** The fields stand in the same places in each row, so the widest row decides. `form.css` has the width of each field. */
+function widthOfDiscounts(form: MarketingPlanForm): number {
   const tiers = tierCount(form);
   const perSku = form.items.some(item => isPerSku(form, item));
   const name = perSku ? 158 : isPromotion(form) ? 100 : 0;

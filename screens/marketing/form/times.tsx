@@ -1,15 +1,15 @@
 import { localDay } from '../../../contract/days.ts';
-import { endsWithTime, isCoupon, type MarketingForm, timeCount } from '../../../contract/marketing.ts';
+import { endsWithTime, isCoupon, type MarketingPlanForm, timeCount } from '../../../contract/marketing.ts';
 import { DateField } from '../../kit/date-field.tsx';
 import { TypedInput } from '../../kit/typed-input.tsx';
 import { useOpenPlan } from '../open-plan-context.ts';
 import { Field } from './field.tsx';
 
 /** When the activity begins, and when it or each of its tiers ends. */
-export function Times({ form }: { form: MarketingForm }) {
+export function Times({ form }: { form: MarketingPlanForm }) {
   const plan = useOpenPlan();
   const withTime = form.kind !== 'repurchase';
-  const times = form.times.slice(0, timeCount(form));
+  const times = Array.from({ length: timeCount(form) }, (_, index) => form.times[index] ?? '');
   return times.map((time, index) => {
     const earlier = times.slice(0, index).findLast(Boolean) ?? localDay(new Date());
     const label = `时间${index + 1}`;
@@ -20,7 +20,7 @@ export function Times({ form }: { form: MarketingForm }) {
           withTime={withTime}
           isEnd={index > 0}
           value={time.replace(' ', 'T')}
-          change={chosen => plan.patch({ times: form.times.with(index, chosen.replace('T', ' ')) })}
+          change={chosen => plan.patch({ times: times.with(index, chosen.replace('T', ' ')) })}
           earliest={earlier.slice(0, 10)}
         />
       </Field>
@@ -28,7 +28,7 @@ export function Times({ form }: { form: MarketingForm }) {
   });
 }
 
-function timeCaption(form: MarketingForm, index: number): string {
+function timeCaption(form: MarketingPlanForm, index: number): string {
   const { tiers } = form;
   if (index === 0) return isCoupon(form) ? '领取开始' : '开始时间';
   if (endsWithTime(form) && tiers > 1) return `梯度${index}结束${index === tiers ? '（活动结束）' : ''}`;
@@ -41,7 +41,7 @@ const DAILY_HOURS = [
 ] as const;
 
 /** The same hours every day. */
-export function DailyHours({ form }: { form: MarketingForm }) {
+export function DailyHours({ form }: { form: MarketingPlanForm }) {
   const plan = useOpenPlan();
   return DAILY_HOURS.map(({ field, caption, example }) => (
     <Field key={field} caption={caption}>

@@ -5,13 +5,14 @@ import { createRoot, type Root } from 'react-dom/client';
 import type {
   DiscountedSku,
   MarketingCatalog,
-  MarketingForm,
   MarketingItem,
+  MarketingPlanForm,
   MarketingProduct,
 } from '../../../contract/marketing.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { newMarketingItem } from '../items.ts';
-import { MarketingProductPicker, MarketingSkuPicker, matchesProductQuery } from './index.tsx';
+import { MarketingProductPicker, MarketingSkuPicker } from './index.tsx';
+import { matchesProductQuery } from './matches-product-query.ts';
 
 const STORES = [
   { record_id: 'a', 店铺编号: 'ST01', name: '暖屿家居' },
@@ -25,7 +26,12 @@ const product = (product_id: string, name: string): MarketingProduct => ({
 });
 const CUP = product('123', '马克杯 XL');
 const BOX = product('456', '保鲜盒');
-const FORM = { kind: 'promotion', tiers: 1, template_discount: null, items: [] } as unknown as MarketingForm;
+const FORM = {
+  kind: 'promotion',
+  tiers: 1,
+  template_discount: null,
+  items: [],
+} as unknown as MarketingPlanForm;
 const itemIn = (store: number, { name, product_id }: MarketingProduct): MarketingItem => ({
   ...newMarketingItem(product(product_id, name), STORES[store] as (typeof STORES)[0], FORM),
   values: [5],

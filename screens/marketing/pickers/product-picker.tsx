@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { MarketingForm, MarketingItem } from '../../../contract/marketing.ts';
+import type { MarketingItem, MarketingPlanForm } from '../../../contract/marketing.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { EmptyState } from '../../kit/page/index.ts';
@@ -10,7 +10,7 @@ import './pickers.css';
 
 interface Props {
   stores: readonly StoreRecord[];
-  form: MarketingForm;
+  form: MarketingPlanForm;
   onCancel(): void;
   /** Gets all items of the plan, those of other stores too. */
   onOk(items: MarketingItem[]): void;

@@ -2,8 +2,8 @@ import { Input, Table, type TableColumnType } from 'antd';
 import { useRef, useState } from 'react';
 import type {
   MarketingCatalog,
-  MarketingForm,
   MarketingItem,
+  MarketingPlanForm,
   MarketingProduct,
 } from '../../../contract/marketing.ts';
 import { amountText } from '../../../contract/money.ts';
@@ -17,7 +17,7 @@ import { useCatalog } from './use-catalog.ts';
 
 interface Props {
   store: StoreRecord;
-  form: MarketingForm;
+  form: MarketingPlanForm;
   picked: MarketingItem[];
   pick(items: MarketingItem[]): void;
 }

@@ -1,6 +1,7 @@
 import type { JobView } from '../../contract/listing-jobs.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanScope } from '../../contract/product-plan.ts';
+import { ask } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
@@ -26,6 +27,9 @@ const PARTS: Record<PlanScope, { name: string; page: PlanPage }> = {
   full: { name: '商品方案', page: 'plan-basic' },
 };
 
+/** “本款标题改过吗” is for the assistant's program. “改一下标题好吗” is polite. */
+const QUESTION = /(?<![好行以])[吗么呢]\s*$|怎么|怎样|如何|什么|为何|为啥|多少|哪/;
+
 /** Where the seller sees the part of a plan that an instruction is about. */
 export function planPageOf(scope: PlanScope): PlanPage {
   return PARTS[scope].page;
@@ -33,16 +37,19 @@ export function planPageOf(scope: PlanScope): PlanPage {
 
 /** The part of a product's plan that an instruction is about. Null when it is about something else. */
 export function planScopeOf(text: string, products: readonly JobView[]): PlanScope | null {
-  const wish = withoutNames(text, products.map(productName));
-  return isProductPlanInstruction(wish) ? productInstructionScope(wish) : null;
+  const wish = withoutNames(text, products.map(productName)).replace(/[?？。！!\s]+$/, '');
+  return isProductPlanInstruction(wish) && !QUESTION.test(wish) ? productInstructionScope(wish) : null;
 }
 
-/** Has this part of a product's plan made anew. Fails when nothing was made. */
-export async function instructProduct(
+/**
+ * Has this part of a product's plan made anew, once the seller has agreed: a sentence can be misread, and a model is paid. Null
+ * when they haven't. Fails when nothing was made.
+ */
+export async function sendPlanInstruction(
   text: string,
   scope: PlanScope,
   products: readonly JobView[],
-): Promise<AssistantOutcome> {
+): Promise<AssistantOutcome | null> {
   const meant = meantProduct(text, products, readStored(SELECTED_PLAN));
   const name = productName(meant);
   const product = openProduct(meant.id);
@@ -50,13 +57,22 @@ export async function instructProduct(
   const { job, work, readFailure } = product.state();
   if (!job) throw new Error(readFailure);
   if (work) throw new Error(`“${name}”${work.label}。请等它结束，再说一次。`);
+
+  const isFirst = !hasPlan(job);
+  const { name: part } = PARTS[isFirst ? 'full' : scope];
+  const verb = isFirst ? '生成' : '更新';
+  const agreed = await ask({
+    title: `${verb}“${name}”的${part}`,
+    content: '约 2 分钟，按模型用量计费。采用方案后才生效。',
+    okText: `开始${verb}`,
+    cancelText: '返回',
+  });
+  if (!agreed) return null;
   writeStored(SELECTED_PLAN, meant.id);
   // Without it, the product is only missing among the records.
   invokeInBackground('agent.records', { action: 'reference', id: meant.id, name }).catch(() => {});
   fireWindowEvent('plan-list-changed');
 
-  const isFirst = !hasPlan(job);
-  const { name: part } = PARTS[isFirst ? 'full' : scope];
   let isMade = false;
   await untilLeft(product, async () => {
     isMade = Boolean(await generatePlan(product, text));
@@ -74,7 +90,7 @@ export async function instructProduct(
   return isMade
     ? {
         kind: 'success',
-        text: `已${isFirst ? '生成' : '更新'}“${name}”的${part}${title ? `：“${title}”` : ''}，采用方案后生效。`,
+        text: `已${verb}“${name}”的${part}${title ? `：“${title}”` : ''}，采用方案后生效。`,
         plan,
       }
     : { kind: 'warning', text: `“${name}”还在处理，结果出来后会显示在“商品方案”里。`, plan };
