@@ -120,9 +120,9 @@ async function openOffer(page: Page, title: string): Promise<void> {
   await page.locator('button[data-page=sourcing-1688]').click();
   await page.locator(`.sourcing-title[title="${title}"]`).click();
   await page.waitForSelector(COST);
-  // With so many SKUs, the pictures are folded at first.
-  const pictures = '.offer-fold[aria-expanded=false]::-p-text(图片)';
-  if (await page.$(pictures)) await page.locator(pictures).click();
+  // With so many SKUs, the pictures are folded at first. While the dialog opens, the mouse would miss their line.
+  const folded = await page.$('.offer-fold[aria-expanded=false]::-p-text(图片)');
+  await folded?.evaluate(line => (line as HTMLButtonElement).click());
   await page.waitForSelector('.offer-pictures img');
   await page.waitForNetworkIdle();
 }
