@@ -170,6 +170,17 @@ test('a store is put into a group', async () => {
   assert.deepEqual(toasts, ['店铺分组已保存']);
 });
 
+test('the list follows what the assistant writes', async t => {
+  let watched = false;
+  t.mock.method(document, 'hasFocus', () => watched);
+  await show();
+  list = async () => STORES.map(store => ({ ...store, local_group: '清仓' }));
+  watched = true;
+  window.dispatchEvent(new Event('focus'));
+  await settle();
+  assert.match(row(0).textContent ?? '', /清仓/);
+});
+
 test('new stores appear, whatever the seller does until they are found', async () => {
   const table = Promise.withResolvers<StoreRecord[]>();
   syncedList = () => table.promise;

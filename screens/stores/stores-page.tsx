@@ -5,6 +5,7 @@ import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { Card, EmptyState, NoMatchState, ReadContent, SampleNote } from '../kit/page/index.ts';
+import { startPolling } from '../kit/polling.ts';
 import { useSampleStores } from '../kit/sample-stores.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { groupOptions, type StoreFilter, shownStores } from '../kit/store-filter.ts';
@@ -17,6 +18,8 @@ import { useStoreList } from './use-store-list.ts';
 import { useStoreLoginVerify } from './use-store-login-verify.ts';
 import './stores.css';
 
+const POLL_MS = 4000;
+
 interface Props {
   navigate: Navigate;
   /** The page stays mounted while another one is on show. */
@@ -25,16 +28,25 @@ interface Props {
 
 /** The seller's stores: their groups, and whether each one's browser is logged in to the right shop. */
 export function StoresPage({ navigate, shown }: Props) {
-  const { stores, loginHint, setupRequired, reading, failure, loadStores, syncStores, changeStore } =
-    useStoreList();
+  const { stores, loginHint, setupRequired, reading, failure, ...list } = useStoreList();
+  const { loadStores, followStores, syncStores, changeStore } = list;
   const [check, login] = useStoreLoginVerify();
   const [filter, setFilter] = useState<StoreFilter>({ search: '' });
   const [selectedIds, setSelectedIds] = useState<string[]>([]);
   const [grouping, setGrouping] = useState<StoreRecord | null>(null);
 
   useEffect(() => {
-    if (shown && !check.state().busy) void loadStores();
-  }, [shown, check, loadStores]);
+    if (!shown) return;
+    let read = loadStores;
+    return startPolling({
+      everyMs: () => POLL_MS,
+      async read() {
+        if (check.state().busy) return;
+        await read();
+        read = followStores;
+      },
+    });
+  }, [shown, check, loadStores, followStores]);
 
   const groups = useMemo(() => groupOptions(stores ?? []), [stores]);
   const listed = useMemo(() => shownStores(stores ?? [], filter), [stores, filter]);

@@ -3,6 +3,7 @@ import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { keepEqual } from '../kit/keep-equal.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { SERVICE_READ_LIMIT } from '../kit/time-limit.ts';
@@ -64,6 +65,15 @@ export function useStoreList() {
     await lastRead.current;
   }, [readStores]);
 
+  /** Brings what others change meanwhile, such as the assistant. When it fails, the list stays as it is. */
+  const followStores = useCallback(async () => {
+    const known = lastRead.current;
+    await known;
+    const answer = await cachedInvoke('stores.list');
+    // Another read or the seller's own change is newer.
+    if (lastRead.current === known) setStores(stores => stores && keepEqual(stores, answer));
+  }, []);
+
   /** Reads the store table itself. Only this finds stores that were just added there. */
   const syncStores = useCallback(() => {
     lastSync.current = readStores(() => invokeInBackground('stores.sync', {}, SERVICE_READ_LIMIT));
@@ -79,8 +89,18 @@ export function useStoreList() {
       );
     apply();
     // A read that is still open may not know the change yet.
-    void lastRead.current.then(apply);
+    lastRead.current = lastRead.current.then(apply);
   }, []);
 
-  return { stores, loginHint, setupRequired, reading, failure, loadStores, syncStores, changeStore };
+  return {
+    stores,
+    loginHint,
+    setupRequired,
+    reading,
+    failure,
+    loadStores,
+    followStores,
+    syncStores,
+    changeStore,
+  };
 }
