@@ -24,7 +24,7 @@ export function MaterialsPage({ navigate }: { navigate: Navigate }) {
   const list = materials.content ?? cachedCommandResult('materials.list');
   const selected = list?.items.filter(({ product_code }) => state.selected.includes(product_code)) ?? [];
   const isEmpty = list?.items.length === 0;
-  const store = stores.find(({ record_id }) => record_id === state.store)?.record_id;
+  const store = stores.find(({ record_id }) => record_id === state.store);
   return (
     <div className="page">
       <Card
@@ -70,7 +70,7 @@ export function MaterialsPage({ navigate }: { navigate: Navigate }) {
                   work={work}
                   state={state}
                   stores={stores}
-                  store={store}
+                  store={store?.record_id}
                   setupRequired={storeReads.setupRequired}
                   start={() => work.start(selected, store).then(materials.read)}
                 />

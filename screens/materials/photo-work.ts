@@ -8,6 +8,7 @@ import {
 } from '../../contract/materials.ts';
 import { asList } from '../../contract/payload.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
+import { type StoreRecord, shortStoreName } from '../../contract/stores.ts';
 import type { Ask } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
@@ -41,7 +42,7 @@ export interface PhotoWork extends Followed<PhotoWorkState> {
   chooseStore(store: string): void;
   setOptions(options: Partial<MaterialOptions>): void;
   /** Asks the seller first. It never fails: the outcome says why. */
-  start(products: ProductMaterials[], store: string | undefined): Promise<void>;
+  start(products: ProductMaterials[], store: StoreRecord | undefined): Promise<void>;
 }
 
 const SELECTED = 'materials.selected';
@@ -58,14 +59,15 @@ export function createPhotoWork(ask: Ask): PhotoWork {
     running: 0,
   });
 
-  async function start(products: ProductMaterials[], store: string | undefined): Promise<void> {
+  async function start(products: ProductMaterials[], store: StoreRecord | undefined): Promise<void> {
     if (state().running || !isTypingTaken()) return;
     const { options } = state();
     if (products.length === 0) return void message.warning('请先勾选商品');
     if (!store) return void message.warning('请先选择目标店铺');
+    const storeName = shortStoreName(store);
     const agreed = await ask({
       title: `处理 ${products.length} 个商品的图片`,
-      content: `处理 ${products.length} 个商品的图片，并替换这家店铺上次的结果。原图不会改变。`,
+      content: `处理 ${products.length} 个商品的图片，并替换 ${storeName} 上次的结果。原图不会改变。`,
       okText: '开始处理',
       cancelText: '返回',
     });
@@ -75,11 +77,17 @@ export function createPhotoWork(ask: Ask): PhotoWork {
     const photos = products.reduce((sum, { total }) => sum + total, 0);
     const outcome = await invokeInBackground(
       'materials.import',
-      { product_codes: products.map(({ product_code }) => product_code), store_record_id: store, options },
+      {
+        product_codes: products.map(({ product_code }) => product_code),
+        store_record_id: store.record_id,
+        options,
+      },
       { limitMs: LONGEST_MS.rest + photos * LONGEST_MS.photo, unanswered: IN_DOUBT },
     ).then(outcomeOf, failedOutcome);
-    change({ running: 0, outcome });
-    void message[outcome.type](outcome.title);
+    // The seller may choose the next store while this still stands there.
+    const title = `${storeName} · ${outcome.title}`;
+    change({ running: 0, outcome: { ...outcome, title } });
+    void message[outcome.type](title);
   }
 
   return {
