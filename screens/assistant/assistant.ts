@@ -106,13 +106,15 @@ const CHAT_LIMIT = { ...NO_LIMIT, unanswered: '助手中途停下了，请再发
 
 /** An instruction of this page that has no answer yet. */
 interface OwnRequest {
+  /** An instruction for a plan, as it was typed. It gets into no history, so it must not be lost when the window closes. */
+  planWish?: string;
   /** A read has found that the assistant doesn't work on it. */
   noteIdle?(): void;
 }
 
 export function createAssistant(): Assistant {
   const { state, subscribe, change } = followedState({ ...OPENING, text: readStored(TYPED) ?? '' });
-  subscribe(() => writeStored(TYPED, state().text || null));
+  subscribe(() => writeStored(TYPED, state().text || own?.planWish || null));
   const reads = onlyNewest();
   /** The session that the next read asks for. */
   let wanted = '';
@@ -191,10 +193,11 @@ export function createAssistant(): Assistant {
         openProductPlanDialog({ content, attachments: files.map(file => ({ ...file })) });
         return;
       }
+      if (scope) request.planWish = text;
       // Files aren't sent with an instruction for a plan.
       change({ sent: { text, files: scope ? [] : files }, text: '', files: scope ? files : [] });
       const outcome = scope
-        ? await sendPlanInstruction(content, scope, products)
+        ? await sendPlanInstruction(content, scope, products, live => change({ live }))
         : await chat(session?.id, content, files, request);
       if (own === request) {
         if (outcome) change({ outcome: { ...outcome, instruction: content } });

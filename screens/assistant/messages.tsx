@@ -12,7 +12,8 @@ export function Messages() {
   const session = useAssistantPart(({ session }) => session?.id);
   const messages = useAssistantPart(({ messages }) => messages);
   const sent = useAssistantPart(sentText);
-  const working = useAssistantPart(({ working }) => working);
+  // After an instruction for a plan has ended, the assistant can still write something else.
+  const isAnswering = useAssistantPart(({ working, outcome }) => working && !outcome?.instruction);
   const [enlarged, enlarge] = useState<string | null>(null);
   // A deleted message takes its button with it.
   const part = useFocusInPlace('conversation');
@@ -28,14 +29,14 @@ export function Messages() {
   return (
     // Another session begins at its end, too.
     <div key={session} ref={part} className="conversation-messages" role="log" aria-label="对话">
-      {working && <Answer />}
+      {isAnswering && <Answer />}
       {sent && (
         <div className="message" data-role="user">
           <p className="bubble">{sent}</p>
         </div>
       )}
       {!session && <Unread />}
-      {session && messages.length === 0 && !working && !sent && (
+      {session && messages.length === 0 && !isAnswering && !sent && (
         <EmptyState title="还没有消息" text="说出要做的事，或点“使用帮助”看几个例子。" />
       )}
       {messages.length > 0 && (

@@ -49,6 +49,7 @@ export async function sendPlanInstruction(
   text: string,
   scope: PlanScope,
   products: readonly JobView[],
+  tellWork: (work: string) => void,
 ): Promise<AssistantOutcome | null> {
   const meant = meantProduct(text, products, readStored(SELECTED_PLAN));
   const name = productName(meant);
@@ -68,6 +69,7 @@ export async function sendPlanInstruction(
     cancelText: '返回',
   });
   if (!agreed) return null;
+  tellWork(`正在${verb}“${name}”的${part}，约 2 分钟。可以先去其他页面，不会中断。`);
   writeStored(SELECTED_PLAN, meant.id);
   // Without it, the product is only missing among the records.
   invokeInBackground('agent.records', { action: 'reference', id: meant.id, name }).catch(() => {});

@@ -9,10 +9,11 @@ import { currentJob, progressOf } from './standing.ts';
 /** What the assistant writes now or waits for, with one button that leads to it. Beside the conversation. */
 export function CurrentWork({ openJob }: { openJob(job: AssistantJob): void }) {
   const job = useAssistantPart(({ work }) => currentJob(work));
+  const working = useAssistantPart(state => state.working);
   if (!job)
     return (
       <Card className="current-work" title="本次处理">
-        <p className="hint">没有正在处理的内容</p>
+        <p className="hint">{working ? '正在处理本次指令…' : '没有正在处理的内容'}</p>
         <p className="hint">需要你确认时，会显示在这里。</p>
       </Card>
     );
