@@ -82,6 +82,24 @@ test('an empty list leads to one new session, also when two reads overlap', asyn
   }
 });
 
+test('an instruction waits for the first read, and one for a plan outlasts the window', async () => {
+  delays = { 'agent.status': 20, 'sop.get': 20 };
+  const assistant = createAssistant();
+  void assistant.read();
+  assistant.write('你好');
+  await assistant.send();
+  assert.deepEqual(
+    assistant.state().messages.map(({ content }) => content),
+    ['你好'],
+  );
+
+  assistant.write('修改本款标题');
+  const isOver = assistant.send();
+  while (assistant.state().text !== '') await pause(1);
+  assert.equal(createAssistant().state().text, '修改本款标题');
+  await isOver;
+});
+
 test('without a reply, the history tells whether an instruction has arrived', async () => {
   const assistant = await open();
   for (const hasArrived of [true, false]) {

@@ -176,7 +176,7 @@ export function createAssistant(): Assistant {
   }
 
   async function send(): Promise<void> {
-    const { session, working, text, files } = state();
+    const { working, text, files } = state();
     const content = text.trim();
     if (working || own || (!content && files.length === 0)) return;
     const request: OwnRequest = {};
@@ -198,7 +198,7 @@ export function createAssistant(): Assistant {
       change({ sent: { text, files: scope ? [] : files }, text: '', files: scope ? files : [] });
       const outcome = scope
         ? await sendPlanInstruction(content, scope, products, live => change({ live }))
-        : await chat(session?.id, content, files, request);
+        : await chat(content, files, request);
       if (own === request) {
         if (outcome) change({ outcome: { ...outcome, instruction: content } });
         // The seller doesn't want what they were asked about. They can say it in other words.
@@ -217,13 +217,21 @@ export function createAssistant(): Assistant {
     await read();
   }
 
+  /** On a slow computer, the seller can be faster than it. */
+  async function firstRead(): Promise<void> {
+    const isOver = () => state().session !== null || state().readFailure !== '';
+    if (isOver()) return;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const end = subscribe(() => isOver() && resolve());
+    await promise;
+    end();
+  }
+
   /** When the reply is lost, the history tells whether the instruction has arrived. */
-  async function chat(
-    session_id: string | undefined,
-    content: string,
-    files: readonly AttachmentFile[],
-    request: OwnRequest,
-  ): Promise<null> {
+  async function chat(content: string, files: readonly AttachmentFile[], request: OwnRequest): Promise<null> {
+    await firstRead();
+    if (own !== request) return null;
+    const session_id = state().session?.id;
     if (!session_id) throw new Error(NO_SESSION);
     // The answer appears here. Another session that was about to open would hide it.
     reads.dropOpen();

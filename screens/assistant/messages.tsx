@@ -12,8 +12,8 @@ export function Messages() {
   const session = useAssistantPart(({ session }) => session?.id);
   const messages = useAssistantPart(({ messages }) => messages);
   const sent = useAssistantPart(sentText);
-  // After an instruction for a plan has ended, the assistant can still write something else.
-  const isAnswering = useAssistantPart(({ working, outcome }) => working && !outcome?.instruction);
+  // Once the seller reads how their instruction has ended, the assistant can still write something else.
+  const isAnswering = useAssistantPart(({ working, outcome }) => working && !outcome);
   const [enlarged, enlarge] = useState<string | null>(null);
   // A deleted message takes its button with it.
   const part = useFocusInPlace('conversation');
