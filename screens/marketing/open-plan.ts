@@ -108,6 +108,8 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   const inTurn = oneAtATime();
   let tasks: readonly MarketingTask[] = [];
   let leaving: Promise<boolean> | null = null;
+  /** What a hand-over does with each list of tasks while it waits for its answer. */
+  let followHandOver = () => {};
 
   const isEdited = () => hasEdits(state());
 
@@ -162,6 +164,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   async function readTasks(): Promise<readonly MarketingTask[]> {
     // The seller's own program may answer nothing when there is none.
     tasks = (await manage({ action: 'task_list' })) ?? [];
+    followHandOver();
     const { plan, work, task, failure } = state();
     if (work || isEdited()) return tasks;
     const newest = keepEqual(task, taskOf(plan) ?? task);
@@ -223,8 +226,15 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       check.valid && check.complete && (await agreesToAnother(plan)) && (await agreesTo(check.warnings));
     change({ check: isAgreed ? null : check, wasFound: false });
     if (!isAgreed) return undefined;
+    // The answer can be late or lost. Then the list tells, and the seller can go on.
+    const listed = Promise.withResolvers<MarketingTask>();
+    followHandOver = () => {
+      const task = taskOf(plan);
+      if (task && !mayStartAgain(task)) listed.resolve(task);
+    };
     try {
-      const task = await manage({ action: 'dispatch', id, revision }, HAND_OVER_LIMIT);
+      const answer = manage({ action: 'dispatch', id, revision }, HAND_OVER_LIMIT);
+      const task = await Promise.race([answer, listed.promise]);
       change({ task });
       return task;
     } catch (failure) {
