@@ -144,13 +144,13 @@ export function createAssistant(): Assistant {
       // Later reads find it in the list, unless the seller has deleted it.
       firstSession = null;
       wanted = session_id;
-      const newest = {
+      const newest: Partial<AssistantState> = {
         session,
         sessions: listed ? sessions : [session, ...sessions],
         messages: messages ?? [],
         work: { ...NO_WORK, ...work },
       };
-      change({ ...keepEqual(known(), newest), working: status.running || own !== null, readFailure: '' });
+      change({ ...keepEqual(state(), newest), working: status.running || own !== null, readFailure: '' });
       // What was said stands among the messages now.
       if (!own) change({ live: '', sent: null });
       else if (sent === own && !status.running) own.noteIdle?.();
@@ -168,15 +168,10 @@ export function createAssistant(): Assistant {
     return firstSession;
   }
 
-  function known() {
-    const { session, sessions, messages, work } = state();
-    return { session, sessions, messages, work };
-  }
-
   async function send(): Promise<void> {
     const { session, working, text, files } = state();
     const content = text.trim();
-    if (working || own || (!content && files.length === 0)) return;
+    if (working || (!content && files.length === 0)) return;
     const request: OwnRequest = {};
     own = request;
     change({ working: true, live: '', outcome: null });
