@@ -58,18 +58,10 @@ export function productInstructionScope(text: string): PlanScope {
   return onlyPart(wish);
 }
 
-/** “标题再短一点”, “主图重新做一张”: a sentence that speaks of nothing else leaves the other parts alone. */
+/** “标题太长了，改短一点”: a sentence that begins with a part, and speaks of no other, leaves the other parts alone. */
 function onlyPart(wish: string): PlanScope {
-  const clauses = clausesOf(wish);
-  const isOnly = (part: RegExp) => clauses.every(clause => part.test(clause) && !OTHER_PARTS.test(clause));
-  if (clauses.length === 0) return 'full';
-  if (isOnly(TITLE_PART)) return 'title';
-  return isOnly(IMAGE_PART) ? 'images' : 'full';
-}
-
-function clausesOf(text: string): string[] {
-  return text
-    .split(/[，。；、,;！!？?\n]/)
-    .map(clause => clause.trim())
-    .filter(Boolean);
+  const first = wish.split(/[，。；、,;！!？?\n]/).find(clause => clause.trim()) ?? '';
+  if (OTHER_PARTS.test(wish)) return 'full';
+  if (TITLE_PART.test(first)) return 'title';
+  return IMAGE_PART.test(first) ? 'images' : 'full';
 }
