@@ -72,8 +72,7 @@ export interface Assistant extends Followed<AssistantState> {
   newSession(): Promise<void>;
   /** Deletes a message of the open session, or the attachment at this place in it. */
   remove(message: AssistantMessage, attachment?: number): Promise<void>;
-  /** Shows how something has ended. Null removes it. */
-  tell(outcome: AssistantOutcome | null): void;
+  clearOutcome(): void;
 }
 
 const POLL_MS = 1500;
@@ -320,7 +319,7 @@ export function createAssistant(): Assistant {
         await openSession(id);
       }),
     remove,
-    tell: outcome => change({ outcome }),
+    clearOutcome: () => change({ outcome: null }),
   };
 }
 
