@@ -72,8 +72,7 @@ export interface Assistant extends Followed<AssistantState> {
   newSession(): Promise<void>;
   /** Deletes a message of the open session, or the attachment at this place in it. */
   remove(message: AssistantMessage, attachment?: number): Promise<void>;
-  /** Shows how something has ended. Null removes it. */
-  tell(outcome: AssistantOutcome | null): void;
+  clearOutcome(): void;
 }
 
 const POLL_MS = 1500;
@@ -146,13 +145,13 @@ export function createAssistant(): Assistant {
       // Later reads find it in the list, unless the seller has deleted it.
       firstSession = null;
       wanted = session_id;
-      const newest = {
+      const newest: Partial<AssistantState> = {
         session,
         sessions: listed ? sessions : [session, ...sessions],
         messages: messages ?? [],
         work: { ...NO_WORK, ...work },
       };
-      change({ ...keepEqual(known(), newest), working: status.running || own !== null, readFailure: '' });
+      change({ ...keepEqual(state(), newest), working: status.running || own !== null, readFailure: '' });
       // What was said stands among the messages now.
       if (!own) change({ live: '', sent: null });
       else if (sent === own && !status.running) own.noteIdle?.();
@@ -170,15 +169,10 @@ export function createAssistant(): Assistant {
     return firstSession;
   }
 
-  function known() {
-    const { session, sessions, messages, work } = state();
-    return { session, sessions, messages, work };
-  }
-
   async function send(): Promise<void> {
     const { working, text, files } = state();
     const content = text.trim();
-    if (working || own || (!content && files.length === 0)) return;
+    if (working || (!content && files.length === 0)) return;
     const request: OwnRequest = {};
     own = request;
     change({ working: true, live: '', outcome: null });
@@ -336,7 +330,7 @@ export function createAssistant(): Assistant {
         await openSession(id);
       }),
     remove,
-    tell: outcome => change({ outcome }),
+    clearOutcome: () => change({ outcome: null }),
   };
 }
 

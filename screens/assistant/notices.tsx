@@ -7,7 +7,7 @@ import { useAssistant, useAssistantPart } from './assistant-context.ts';
 
 /** Between the messages and the field, which doesn't move: how the last action has ended, and whether the messages are old. */
 export function Notices({ navigate }: { navigate: Navigate }) {
-  const { read, tell } = useAssistant();
+  const { read, clearOutcome } = useAssistant();
   const outcome = useAssistantPart(({ outcome }) => outcome);
   const isOld = useAssistantPart(({ session, readFailure }) => session !== null && readFailure !== '');
   const reason = useAssistantPart(({ readFailure }) => readFailure);
@@ -28,7 +28,7 @@ export function Notices({ navigate }: { navigate: Navigate }) {
           type={outcome.kind}
           title={outcome.text}
           closable={{
-            onClose: ({ currentTarget }) => changeAround(currentTarget, () => tell(null)),
+            onClose: ({ currentTarget }) => changeAround(currentTarget, clearOutcome),
             'aria-label': '关闭',
           }}
           action={

@@ -21,13 +21,11 @@ export function switchMarketingKind(form: MarketingPlanForm, kind: MarketingKind
 
 /** What the seller would lose with another kind; empty for a form that is still empty. */
 export function lostWithKind({ name, times, items }: MarketingPlanForm): string {
-  const lost = [
+  return new Intl.ListFormat('zh').format([
     ...(name ? ['名称'] : []),
     ...(times.some(Boolean) ? ['时间'] : []),
     ...(items.length > 0 ? [` ${items.length} 件商品`] : []),
-  ];
-  const last = lost.pop() ?? '';
-  return lost.length > 0 ? `${lost.join('、')}和${last}` : last;
+  ]);
 }
 
 /** Changes what other fields depend on. What is filled in already stays in its place. */

@@ -187,6 +187,13 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     });
   }
 
+  async function openNext(read: () => Promise<MarketingPlan>): Promise<void> {
+    await run(OPENING, async () => {
+      if (isEdited()) await savedPlan();
+      show(await read());
+    });
+  }
+
   function edit(next: MarketingPlanForm): void {
     const { plan } = state();
     if (!plan) return;
@@ -307,19 +314,9 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       change({ failure: '' });
       await Promise.all([readPlans, readTemplates, readCapabilities].map(read => read().catch(tell)));
     },
-    async open(id) {
-      await run(OPENING, async () => {
-        if (isEdited()) await savedPlan();
-        // Without an answer, a second try answers the same new plan.
-        show(await (id ? readPlan(id) : invokeInBackground('marketing.create', {}, READ_LIMIT)));
-      });
-    },
-    async openTemplate(id) {
-      await run(OPENING, async () => {
-        if (isEdited()) await savedPlan();
-        show(await manage({ action: 'template_use', id }));
-      });
-    },
+    // Without an answer, a second try answers the same new plan.
+    open: id => openNext(() => (id ? readPlan(id) : invokeInBackground('marketing.create', {}, READ_LIMIT))),
+    openTemplate: id => openNext(() => manage({ action: 'template_use', id })),
     change(form) {
       edit(form);
       change({ bulk: NO_BULK });

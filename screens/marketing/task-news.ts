@@ -10,13 +10,13 @@ interface TaskNews {
 const FOUND = '软件没有收到答复。已找到这次任务，不会重复提交。';
 
 /** What the seller reads about a plan that was handed over. `wasFound`: its answer was lost, but its task was in the list. */
-export function taskNews(task: MarketingTask, wasFound = false): TaskNews {
+export function taskNews(task: Partial<MarketingTask>, wasFound = false): TaskNews {
   const news = outcome(task);
   if (!wasFound || news.type === 'error') return news;
   return { ...news, type: news.type === 'info' ? 'warning' : news.type, reason: FOUND };
 }
 
-function outcome({ status, execution_error, submitted, submit_intent }: MarketingTask): TaskNews {
+function outcome({ status, execution_error, submitted, submit_intent }: Partial<MarketingTask>): TaskNews {
   if (submitted) return { type: 'success', title: '活动已报名', reason: '已提交平台，报名结果已核验' };
   if (status === '执行中' && !submit_intent)
     return { type: 'info', title: '正在报名活动', reason: '可以先去其他页面，不会中断' };

@@ -24,6 +24,7 @@ test('an instruction changes only the part of a plan that it is about', () => {
     ['标题重新写一个，标题要短', 'title'],
     ['主图重新做一张白底的', 'images'],
     ['根据标题重新写卖点', 'full'],
+    ['标题太长了，改短一点', 'title'],
   ])
     assert.equal(productInstructionScope(text ?? ''), scope, text);
 });

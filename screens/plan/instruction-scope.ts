@@ -6,11 +6,6 @@ const NOT_SKU_COPY = /商品经营方案|商品方案|经营方案|(?:SKU|规格
 const WHOLE_PLAN = /商品经营方案|商品方案|经营方案/;
 const TITLE = /(?:只|仅).{0,6}标题|(?:修改|优化|调整).{0,8}(?:本款|当前商品)?标题/;
 const IMAGES = /(?:修改|优化|调整|重做).{0,14}(?:主图|详情图?|SKU图|第[一二三四五六七八九十\d]+张图)/i;
-/** “把标题改短一点”, “帮我想个新标题” */
-const TITLE_IN_SPEECH =
-  /标题[^，。；、,;\s]{0,4}(?:改|换|缩短|重写|写短|优化|润色|精简|加上|去掉|删)|(?:改|换|重写|起个|想个|写个|生成|去掉|删)[^，。；、,;]{0,8}标题/;
-const IMAGES_IN_SPEECH =
-  /(?:主图|详情图|SKU图|第[一二三四五六七八九十\d]+张图)[^，。；、,;\s]{0,4}(?:改|换|重做|重画)/i;
 
 /** “标题不用改”, “价格不变”, “怎么改标题”: what the seller wants to keep, or only asks about. */
 const NO_WISH =
@@ -52,24 +47,9 @@ export function productInstructionScope(text: string): PlanScope {
   if (TITLE.test(wish)) return 'title';
   if (IMAGES.test(wish)) return 'images';
   const namesSeveral = PARTS.filter(part => part.test(wish)).length > 1;
-  if (WHOLE_PLAN.test(wish) || namesSeveral) return 'full';
-  if (TITLE_IN_SPEECH.test(wish)) return 'title';
-  if (IMAGES_IN_SPEECH.test(wish)) return 'images';
-  return onlyPart(wish);
-}
-
-/** “标题再短一点”, “主图重新做一张”: a sentence that speaks of nothing else leaves the other parts alone. */
-function onlyPart(wish: string): PlanScope {
-  const clauses = clausesOf(wish);
-  const isOnly = (part: RegExp) => clauses.every(clause => part.test(clause) && !OTHER_PARTS.test(clause));
-  if (clauses.length === 0) return 'full';
-  if (isOnly(TITLE_PART)) return 'title';
-  return isOnly(IMAGE_PART) ? 'images' : 'full';
-}
-
-function clausesOf(text: string): string[] {
-  return text
-    .split(/[，。；、,;！!？?\n]/)
-    .map(clause => clause.trim())
-    .filter(Boolean);
+  if (WHOLE_PLAN.test(wish) || namesSeveral || OTHER_PARTS.test(wish)) return 'full';
+  // “标题太长了，改短一点” begins with the part that it is about, if not with a greeting.
+  const first = wish.split(/[，。；、,;！!？?\n]/).find(clause => clause.trim().length > 2) ?? '';
+  if (TITLE_PART.test(first)) return 'title';
+  return IMAGE_PART.test(first) ? 'images' : 'full';
 }

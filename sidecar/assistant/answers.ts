@@ -22,7 +22,7 @@ const HELP = [
 /** “写入飞书” names no group. */
 const GROUP = /^(?:写入(?=[\s:：“"'‘])|(.{0,60})分组(?:改成|改为|设为))[\s:：]*(.+)$/;
 /** “写入 怎么用” and “分组改为家居了吗” name no group, unless the seller has put it into quotation marks. */
-const DOUBTFUL_GROUP = /[，,。；;？?\s吗么怎谁哪会没了]|还是|吧$/;
+const DOUBTFUL_GROUP = /[，,。；;？?\s吗么怎]|吧$/;
 const WHICH_GROUP = '没有听懂分组的名称。请给它加上引号，例如：写入“家居”';
 const PLAN = /^(?:[列做写给出].{0,3})?计划$/;
 /** What the plan of a product has, and the seller can change there. */

@@ -137,6 +137,7 @@ test('every sentence of the help leads to what it says', async t => {
     ['为什么ST04的分组改为家居', /哪些店铺/],
     ['写入 失败了怎么办', /加上引号/],
     ['ST04的分组改为“花鸟，鱼了”', /已列出 1 家/],
+    ['ST04的分组改为会员专区', /已列出 1 家/],
     ['取消计划', /只听得懂/],
   ] as const)
     assert.match(await say(sidecar, wish, id), answer, wish);

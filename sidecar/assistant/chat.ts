@@ -33,8 +33,6 @@ interface SentFile {
 
 const ATTACHMENTS_UNREAD = '附件已保存，但没有读取：这台电脑没有连接语言模型。';
 const INTERRUPTED = '软件中途关闭了，这条指令没有处理完。请再发送一次。';
-/** How much of an answer comes at once. */
-const PIECE = 8;
 
 let answering: { session_id: string; stop: AbortController } | null = null;
 
@@ -131,7 +129,7 @@ async function storeFiles(messageId: string, files: SentFile[], { root }: Sideca
 }
 
 async function speak(answer: string, session_id: string, signal: AbortSignal, sidecar: Sidecar) {
-  const pieces = answer.match(new RegExp(`.{1,${PIECE}}`, 'gsu')) ?? [];
+  const pieces = answer.match(/.{1,8}/gsu) ?? [];
   const pauseMs = sidecar.script().model_ms / pieces.length;
   for (const text of pieces) {
     if (pauseMs > 0) await pause(pauseMs, undefined, { signal });

@@ -7,7 +7,7 @@ import type { Sidecar } from '../sidecar.ts';
 import { answeringSession, stopAnswer } from './chat.ts';
 import { forgetProduct, forgetProducts } from './remembered.ts';
 import { readMessages, readSessions, removeAttachment, removeMessage, removeSession } from './sessions.ts';
-import { readJobs, removeJob, removeRun, runId, stopWriting, writingJob } from './work.ts';
+import { readJobs, removeJob, removeRun, stopWriting, writingJob } from './work.ts';
 
 type Request = RecordDeletion | RecordsClearing;
 
@@ -80,10 +80,7 @@ function worksOn(request: Request, sidecar: Sidecar): Work[] {
       return { message: `正在执行“${task.title}”`, ...(task.state !== 'updating' && { stop }) };
     });
   const job = writingJob(records);
-  if (
-    job &&
-    (isMeant('job', job.id) || isMeant('run', runId(job.session_id)) || isMeant('session', job.session_id))
-  )
+  if (job && (isMeant('job', job.id) || isMeant('run', job.session_id) || isMeant('session', job.session_id)))
     works.push({ message: `正在${job.label}，已写入的内容会保留`, stop: () => stopWriting(job, sidecar) });
   const session = answeringSession();
   if (session && isMeant('session', session)) works.push({ message: '正在回答你的指令', stop: stopAnswer });
@@ -108,7 +105,7 @@ function removeSessions(ids: ReadonlySet<string>, sidecar: Sidecar): void {
   for (const { id, session_id } of readMessages(records)) if (ids.has(session_id)) removeMessage(id, sidecar);
   for (const { id, session_id } of readJobs(records)) if (ids.has(session_id)) removeJob(records, id);
   for (const id of ids) {
-    removeRun(records, runId(id));
+    removeRun(records, id);
     removeSession(records, id);
   }
 }

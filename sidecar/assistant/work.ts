@@ -3,6 +3,7 @@ import type {
   AssistantJob,
   AssistantRun,
   JobOperation,
+  JobStatus,
   SessionWork,
   ShownJob,
 } from '../../contract/assistant.ts';
@@ -37,13 +38,9 @@ export interface StoredJob extends AssistantJob {
 export type Proposal = Pick<StoredJob, 'title' | 'label' | 'operations'> &
   Pick<AssistantJob['context'], 'summary' | 'summary_detail'>;
 
-/** The last run of a session. */
-interface StoredRun extends AssistantRun {
-  job_id: string;
-}
-
 const JOBS: Kind<StoredJob> = { name: 'assistant_jobs' };
-const RUNS: Kind<StoredRun> = { name: 'assistant_runs' };
+/** The id of the job that was begun last in each session. */
+const BEGUN: Kind<string> = { name: 'assistant_begun' };
 
 const PROPOSED = '待写入';
 const WRITING = '写入中';
@@ -53,6 +50,12 @@ const IN_DOUBT = '待核验';
 const LEFT_ALONE = '已跳过';
 
 const CAN_BEGIN = [PROPOSED, IN_DOUBT, '失败'];
+/** Nobody can go on with the run of any other job. */
+const RUN_STATUS: Partial<Record<JobStatus, AssistantRun['status']>> = {
+  写入中: '进行中',
+  待核验: '待核验',
+  已完成: '已完成',
+};
 
 /** After the end of the last process, nobody knows whether its last value was written. */
 export function prepareJobs({ records }: Sidecar): void {
@@ -61,8 +64,6 @@ export function prepareJobs({ records }: Sidecar): void {
       const open = job.operations.findIndex(({ state }) => state === WRITING);
       const operations = job.operations.with(open, { ...openOperation(job), state: IN_DOUBT });
       saveJob(records, { ...job, status: IN_DOUBT, operations, context: { ...job.context, recovery: true } });
-      const error = `写入时软件关闭了，第 ${open + 1} 家店铺的结果未知。继续后先核对每家店铺，只写入还没有写入的内容。`;
-      saveRun(records, job, { status: IN_DOUBT, error });
     }
   });
 }
@@ -72,24 +73,32 @@ export function readJobs(records: Records): readonly StoredJob[] {
   return records.readAll(JOBS).toReversed();
 }
 
-function readRun(records: Records, sessionId: string): StoredRun | undefined {
-  return records.read(RUNS, runId(sessionId));
+function begunJob(records: Records, sessionId: string): StoredJob | undefined {
+  return records.read(JOBS, records.read(BEGUN, sessionId) ?? '');
 }
 
-export function runId(sessionId: string): string {
-  return `run-${sessionId}`;
+/** What the job that was begun last has done. It has the id of its session. */
+function readRun(records: Records, id: string): AssistantRun | null {
+  const job = begunJob(records, id);
+  const status = job && RUN_STATUS[job.status];
+  if (!status) return null;
+  const { label, operations } = job;
+  const done = operations.filter(({ state }) => state === WRITTEN);
+  const calls = Object.fromEntries(done.map(({ payload }) => [payload.table, payload.fields]));
+  const number = operations.findIndex(({ state }) => state === IN_DOUBT) + 1;
+  const error =
+    number > 0
+      ? `写入时软件关闭了，第 ${number} 家店铺的结果未知。继续后先核对每家店铺，只写入还没有写入的内容。`
+      : '';
+  return { id, status, label, calls, error };
 }
 
-/** Its run goes with it: without the job, nobody could go on with the run. */
 export function removeJob(records: Records, id: string): void {
-  const job = records.read(JOBS, id);
-  const run = job && readRun(records, job.session_id);
-  if (run?.job_id === id) removeRun(records, run.id);
   records.remove(JOBS, id);
 }
 
-export function removeRun(records: Records, id: string): void {
-  records.remove(RUNS, id);
+export function removeRun(records: Records, sessionId: string): void {
+  records.remove(BEGUN, sessionId);
 }
 
 /** The job whose values are being written. */
@@ -97,10 +106,9 @@ export function writingJob(records: Records): StoredJob | undefined {
   return records.readAll(JOBS).find(({ status }) => status === WRITING);
 }
 
-/** What was written already stays. The run goes at once: nobody can go on with it. */
+/** What was written already stays. */
 export function stopWriting(job: StoredJob, sidecar: Sidecar): void {
   saveJob(sidecar.records, { ...ended(job, '已取消'), finished_at: timestamp(sidecar) });
-  removeRun(sidecar.records, runId(job.session_id));
 }
 
 /** Nothing more is written of it. */
@@ -135,7 +143,7 @@ export function proposeJob(
 function readWork(request: { session_id: string }, { records }: Sidecar): SessionWork {
   const session_id = requiredText(request, 'session_id');
   const own = readJobs(records).filter(job => job.session_id === session_id);
-  return { jobs: own.map(job => upToDate(job, records)), run: readRun(records, session_id) ?? null };
+  return { jobs: own.map(job => upToDate(job, records)), run: readRun(records, session_id) };
 }
 
 /** What the seller is asked to agree to has the present values. When these have changed, it is a new version. */
@@ -163,13 +171,11 @@ function shownJob(shown: ShownJob, { records }: Sidecar): StoredJob {
 function cancelJob(shown: ShownJob, sidecar: Sidecar): void {
   const job = shownJob(shown, sidecar);
   if (job.status !== PROPOSED) throw refuse('这次写入已经开始或结束，不能放弃', 'state_conflict');
-  saveJob(sidecar.records, { ...ended(job, '已取消'), finished_at: timestamp(sidecar) });
+  stopWriting(job, sidecar);
 }
 
 function resumeRun(request: { session_id: string }, sidecar: Sidecar): void {
-  const { records } = sidecar;
-  const run = readRun(records, requiredText(request, 'session_id'));
-  const job = run && records.read(JOBS, run.job_id);
+  const job = begunJob(sidecar.records, requiredText(request, 'session_id'));
   if (!job) throw notFound();
   begin(job, sidecar);
 }
@@ -179,7 +185,7 @@ function begin(job: StoredJob, sidecar: Sidecar): void {
   const { records } = sidecar;
   if (!CAN_BEGIN.includes(job.status)) throw refuse('这次写入已经开始或结束', 'state_conflict');
   if (writingJob(records)) throw refuse(MODEL_BUSY, 'busy');
-  saveRun(records, job, { status: '进行中', error: '' });
+  records.write(BEGUN, job.session_id, job.id);
   const context = { ...job.context, recovery: false };
   const next = { ...job, context, status: WRITING, error: '' } as const;
   saveJob(records, noteNext(next));
@@ -204,17 +210,11 @@ function writeNext(id: string, sidecar: Sidecar): void {
   const settled = { ...operation, ...writeOnce(operation, records) };
   const operations = job.operations.with(job.operations.indexOf(operation), settled);
   const next = noteNext({ ...job, operations });
-  if (operations.some(isOpen)) {
-    saveJob(records, next);
-    saveRun(records, next, { status: '进行中', error: '' });
-    return;
-  }
+  if (operations.some(isOpen)) return void saveJob(records, next);
   const left = operations.filter(({ state }) => state === LEFT_ALONE).length;
   const notes = left > 0 ? [`${left} 家店铺后来有别的改动，没有覆盖。`] : [];
   const context = { ...job.context, notes };
-  const written = { ...next, context, status: WRITTEN, finished_at: timestamp(sidecar) } as const;
-  saveJob(records, written);
-  saveRun(records, written, { status: WRITTEN, error: '' });
+  saveJob(records, { ...next, context, status: WRITTEN, finished_at: timestamp(sidecar) });
 }
 
 /** Compares first: the value may be there already, or somebody else may have written another one. */
@@ -246,11 +246,4 @@ function noteNext(job: StoredJob): StoredJob {
 
 function saveJob(records: Records, job: StoredJob): void {
   records.write(JOBS, job.id, job);
-}
-
-function saveRun(records: Records, job: StoredJob, news: Pick<AssistantRun, 'status' | 'error'>): void {
-  const done = job.operations.filter(({ state }) => state === WRITTEN);
-  const calls = Object.fromEntries(done.map(({ payload }) => [payload.table, payload.fields]));
-  const id = runId(job.session_id);
-  records.write(RUNS, id, { id, job_id: job.id, label: job.label, calls, ...news });
 }

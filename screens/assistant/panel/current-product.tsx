@@ -1,6 +1,6 @@
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { DRAFT_GONE } from '../../../contract/phrases.ts';
-import { ActionButton, focusPart } from '../../kit/actions/index.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { Card } from '../../kit/page/index.ts';
 import { startPolling } from '../../kit/polling.ts';
@@ -37,17 +37,8 @@ export function CurrentProduct({ id, details, showDetails, navigate, deletion }:
     [isOpen, product],
   );
 
-  const card = useRef<HTMLElement>(null);
-  const forget = async () => {
-    const shown = card.current;
-    const panel = shown?.closest('aside');
-    await deletion.remove({ kind: 'current_product', id });
-    // The button has gone with the card.
-    if (!shown?.isConnected && document.activeElement === document.body) focusPart(panel);
-  };
-
   return (
-    <Card ref={card} className="current-product" title={job ? `当前商品 · ${productName(job)}` : '当前商品'}>
+    <Card className="current-product" title={job ? `当前商品 · ${productName(job)}` : '当前商品'}>
       <p>{isDeleted ? '这个商品已经删除' : job ? standing(job) : readFailure || '正在读取…'}</p>
       <div className="controls steady-buttons">
         {!isDeleted && (
@@ -55,7 +46,7 @@ export function CurrentProduct({ id, details, showDetails, navigate, deletion }:
             展开详情
           </ActionButton>
         )}
-        <QuietDeleteButton busy={deletion.busy} run={forget}>
+        <QuietDeleteButton busy={deletion.busy} run={() => deletion.remove({ kind: 'current_product', id })}>
           移出助手
         </QuietDeleteButton>
       </div>

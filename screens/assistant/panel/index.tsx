@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { ActionButton } from '../../kit/actions/index.ts';
+import { ActionButton, useFocusInPlace } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { usePolled } from '../../kit/polling.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../../kit/storage.ts';
@@ -32,6 +32,9 @@ export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
     [read],
   );
 
+  // The button that removes the current product goes with its card.
+  const panel = useFocusInPlace('assistant-panel');
+
   const showProduct = (id: string) => {
     writeStored(SELECTED_PLAN, id);
     choose(id);
@@ -40,7 +43,7 @@ export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
   };
 
   return (
-    <aside className="assistant-panel" aria-label="助手记录">
+    <aside ref={panel} className="assistant-panel" aria-label="助手记录">
       <section className="panel page-bar controls" aria-label="记录">
         <ActionButton
           size="small"

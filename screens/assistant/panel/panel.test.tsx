@@ -121,4 +121,5 @@ test('a product that was deleted elsewhere says so, and can be removed', async (
   assert.doesNotMatch(card(), /展开详情/);
   await press('移出助手');
   assert.equal(card(), '');
+  assert.equal(document.activeElement?.className, 'assistant-panel');
 });

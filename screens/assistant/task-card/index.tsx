@@ -19,16 +19,10 @@ import './task-card.css';
 export { agentPlanStateLabel } from './labels.ts';
 
 interface Props {
-  plan?: CommanderTask;
+  plan: CommanderTask;
   /** Reads the list of tasks again. */
   onRefresh(): Promise<unknown>;
   busy?: boolean;
-}
-
-/** A task with its steps, and what the seller can do with it. */
-export function AgentPlanCard({ plan, ...card }: Props) {
-  if (!plan) return <p className="hint">请选择一个任务。</p>;
-  return <OpenTask key={plan.id} plan={plan} {...card} />;
 }
 
 const AT_WORK_POLL_MS = 1000;
@@ -36,7 +30,8 @@ const AT_WORK_POLL_MS = 1000;
 const NO_ANSWER = { unanswered: '软件没有回应，结果未知。请先核对任务的状态，再决定是否重试。' };
 const HAS_CHANGED = '任务刚才有改动。请核对最新内容，再操作一次。';
 
-function OpenTask({ plan, onRefresh, busy = false }: Props & { plan: CommanderTask }) {
+/** A task with its steps, and what the seller can do with it. */
+export function AgentPlanCard({ plan, onRefresh, busy = false }: Props) {
   const [sending, setSending] = useState(false);
   const [failure, setFailure] = useState('');
   const [editing, setEditing] = useState(false);

@@ -1,4 +1,3 @@
-import { useEffect, useReducer } from 'react';
 import { type CommanderTask, TASK_ACTIONS } from '../../../contract/commander.ts';
 import { ActionButton, RunButton, useFocusInPlace } from '../../kit/actions/index.ts';
 
@@ -15,7 +14,7 @@ interface Props {
 /** What the seller can do with the task in its state. */
 export function TaskButtons({ plan, closed, confirm, execute, control, edit }: Props) {
   const place = useFocusInPlace('commander-task');
-  const isLate = useIsPast(plan.run_at);
+  const isLate = plan.run_at !== '' && Date.parse(plan.run_at) <= Date.now();
   const actions = TASK_ACTIONS[plan.state] ?? [];
   const may = (action: (typeof actions)[number]) => actions.includes(action);
   const shared = { disabled: closed, disabledReason: '正在处理，请稍候' };
@@ -64,19 +63,4 @@ export function TaskButtons({ plan, closed, confirm, execute, control, edit }: P
       )}
     </div>
   );
-}
-
-/** Browsers can't wait longer. */
-const LONGEST_WAIT_MS = 2 ** 31 - 1;
-
-/** Whether a time has come. The component is drawn again at that moment. */
-function useIsPast(time: string): boolean {
-  const [, draw] = useReducer((count: number) => count + 1, 0);
-  const isPast = time !== '' && Date.parse(time) <= Date.now();
-  useEffect(() => {
-    if (time === '' || isPast) return;
-    const timer = setTimeout(draw, Math.min(Date.parse(time) - Date.now(), LONGEST_WAIT_MS));
-    return () => clearTimeout(timer);
-  });
-  return isPast;
 }

@@ -7,7 +7,6 @@ interface Props {
   label: string;
   /** Enter goes to the next field with the same column. */
   column: string;
-  placeholder?: string;
   value: string;
   /** Takes over the typed text, or throws with the reason why it can't. */
   send(text: string): void;
@@ -16,7 +15,7 @@ interface Props {
 }
 
 /** A field in a row of a product. It is a plain input, because a page of the table can have hundreds of them. */
-export function CellField({ label, column, placeholder, value, send, beside }: Props) {
+export function CellField({ label, column, value, send, beside }: Props) {
   const { status: _, ...typed } = useTypedText({ value, send, enter: goDown });
   return (
     <>
@@ -24,7 +23,7 @@ export function CellField({ label, column, placeholder, value, send, beside }: P
         className="sku-field"
         aria-label={label}
         data-column={column}
-        placeholder={placeholder}
+        placeholder="未填写"
         inputMode="decimal"
         autoComplete="off"
         {...typed}

@@ -143,7 +143,6 @@ const DiscountEditor = memo(function DiscountEditor({
               key={mode}
               label={`${name} ${label}优惠`}
               column={`${label}优惠`}
-              placeholder="未填写"
               value={discountText(values[tier] ?? null, mode)}
               send={text => {
                 const value = typedDiscount(text, mode);

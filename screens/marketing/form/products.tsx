@@ -22,8 +22,11 @@ import { IssueCount, Stocks } from './stocks.tsx';
 
 interface Props {
   form: MarketingPlanForm;
+  /** Undefined until they were read. */
   stores?: readonly StoreRecord[];
+  /** Opens the choice of products. */
   chooseProducts(): void;
+  /** Opens the choice of a product's SKUs. The key is that of its item. */
   chooseSkus(itemKey: string): void;
 }
 

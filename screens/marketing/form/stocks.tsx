@@ -45,7 +45,6 @@ export const Stocks = memo(function Stocks({ item, tiers, hasMode, isOwn }: Prop
               <CellField
                 label={`${product_id} ${name}库存`}
                 column={`${name}库存`}
-                placeholder="未填写"
                 value={String(stocks[tier] ?? '')}
                 send={text => {
                   const stock = typedCountOrNone(text, '库存');
@@ -66,7 +65,6 @@ export const IssueCount = memo(function IssueCount({ item }: { item: MarketingIt
     <CellField
       label={`${item.product_id} 发行张数`}
       column="发行张数"
-      placeholder="未填写"
       value={String(item.issue_count ?? '')}
       send={text => {
         const issue_count = typedCountOrNone(text, '发行张数');

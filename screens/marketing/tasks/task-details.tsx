@@ -3,6 +3,7 @@ import type { MarketingTask } from '../../../contract/marketing.ts';
 import { redactSecrets, userErrorText } from '../../kit/error-text.ts';
 import { OriginalText } from '../../kit/original-text.tsx';
 import { StatusTag, statusTone } from '../../kit/tones.tsx';
+import { taskNews } from '../task-news.ts';
 
 type ProductResult = MarketingTask['product_results'][number];
 
@@ -22,15 +23,9 @@ const RESULT_COLUMNS: TableColumnType<ProductResult>[] = [
   { title: '说明', render: (_, { error }) => (error ? userErrorText(error) : '—') },
 ];
 
-/** One that waits has a reason, too. */
-const REASON_TYPES = new Map<unknown, 'error' | 'warning'>([
-  ['失败', 'error'],
-  ['待核验', 'warning'],
-]);
-
 /** The result of a task in each store and for each product. The seller's own program may not tell all of it. */
 export function TaskDetails({ task }: { task: Pick<MarketingTask, 'id'> & Partial<MarketingTask> }) {
-  const { id, status, check, stores, product_results, execution_id, execution_ref, observation } = task;
+  const { id, check, stores, product_results, execution_id, execution_ref, observation } = task;
   const reason = task.execution_error;
   const isTold = stores?.some(({ message }) => message === reason);
   return (
@@ -61,12 +56,7 @@ export function TaskDetails({ task }: { task: Pick<MarketingTask, 'id'> & Partia
       )}
       {execution_id && <span className="hint">执行编号 {execution_ref || execution_id}</span>}
       {reason && !isTold && (
-        <Alert
-          className="alert-line"
-          type={REASON_TYPES.get(status) ?? 'info'}
-          showIcon
-          title={userErrorText(reason)}
-        />
+        <Alert className="alert-line" type={taskNews(task).type} showIcon title={userErrorText(reason)} />
       )}
       <Submission {...task} />
       {observation && <OriginalText>{JSON.stringify(observation, null, 2)}</OriginalText>}
