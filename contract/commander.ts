@@ -19,6 +19,12 @@ export interface CommanderTask {
   message: string;
 }
 
+/** What a new task says. */
+export type TaskProposal = Pick<
+  CommanderTask,
+  'title' | 'summary' | 'run_at' | 'context' | 'steps' | 'questions'
+>;
+
 export type CommanderTaskState =
   | 'draft'
   | 'confirmed'

@@ -11,6 +11,7 @@ import {
   isDesktopAction,
   type ShownCommanderTask,
   TASK_ACTIONS,
+  type TaskProposal,
 } from '../contract/commander.ts';
 import { requiredText, text } from '../contract/payload.ts';
 import { isSameVersion } from '../contract/updates.ts';
@@ -82,12 +83,6 @@ export function prepareCommander(sidecar: Sidecar): void {
     sidecar,
   );
 }
-
-/** What a new task says. */
-export type TaskProposal = Pick<
-  CommanderTask,
-  'title' | 'summary' | 'run_at' | 'context' | 'steps' | 'questions'
->;
 
 export function proposeTask(proposal: TaskProposal, sidecar: Sidecar): CommanderTask {
   return propose({ ...proposal, id: sidecar.records.nextId('p'), revision: 1 }, sidecar);

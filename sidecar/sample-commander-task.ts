@@ -1,7 +1,6 @@
 import type { Palette } from '../contract/appearance.ts';
-import type { CommanderStep } from '../contract/commander.ts';
+import type { CommanderStep, TaskProposal } from '../contract/commander.ts';
 import type { PageKey } from '../contract/pages.ts';
-import type { TaskProposal } from './commander.ts';
 
 const STEP = { state: 'pending', error: '', message: '', result: null, observed: null };
 

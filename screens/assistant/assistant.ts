@@ -5,7 +5,6 @@ import type {
   SessionWork,
 } from '../../contract/assistant.ts';
 import { checkAttachmentLimits } from '../../contract/assistant-attachments.ts';
-import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanScope } from '../../contract/product-plan.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
@@ -18,15 +17,12 @@ import { failureText } from '../kit/ui-report.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
 import { openProductPlanDialog } from '../plan/intake/open-dialog.ts';
 import { type AttachmentFile, readAttachmentFile } from '../plan/intake/read-file.ts';
-import type { Outcome } from '../plan/open-product/index.ts';
 import { failureOutcome } from '../plan/open-product/outcomes.ts';
 import { readProducts } from '../plan/products.ts';
 import { clearAssistantRecords, STILL_DELETING } from './clear-records.ts';
-import { planPageOf, planScopeOf, sendPlanInstruction } from './send-plan-instruction.ts';
+import { type PlanOutcome, planPageOf, planScopeOf, sendPlanInstruction } from './send-plan-instruction.ts';
 
-export interface AssistantOutcome extends Outcome {
-  /** Where the seller finds what it speaks of. Without an id, it is the product whose plan is open. */
-  plan?: { id?: string; page: PlanPage };
+export interface AssistantOutcome extends PlanOutcome {
   /** The instruction that has led to it, when that is none of the session's messages. */
   instruction?: string;
 }

@@ -11,12 +11,17 @@ import {
   productInstructionScope,
   withoutNames,
 } from '../plan/instruction-scope.ts';
+import type { Outcome } from '../plan/open-product/index.ts';
 import { openProduct } from '../plan/open-product/open-products.ts';
 import { untilLeft } from '../plan/open-product/until-left.ts';
 import { shownPlan } from '../plan/plan-editor/shown-plan.ts';
 import { productName } from '../plan/products.ts';
-import type { AssistantOutcome } from './assistant.ts';
 import { meantProduct } from './meant-product.ts';
+
+export interface PlanOutcome extends Outcome {
+  /** Where the seller finds what it speaks of. Without an id, it is the product whose plan is open. */
+  plan?: { id?: string; page: PlanPage };
+}
 
 /** What the seller calls the parts of a plan, and where they see them. */
 const PARTS: Record<PlanScope, { name: string; page: PlanPage }> = {
@@ -50,7 +55,7 @@ export async function sendPlanInstruction(
   scope: PlanScope,
   products: readonly JobView[],
   tellWork: (work: string) => void,
-): Promise<AssistantOutcome | null> {
+): Promise<PlanOutcome | null> {
   const meant = meantProduct(text, products, readStored(SELECTED_PLAN));
   const name = productName(meant);
   const product = openProduct(meant.id);
