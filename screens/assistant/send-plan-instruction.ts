@@ -5,7 +5,7 @@ import { ask } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
-import { generatePlan, hasPlan, PLAN_PLACE } from '../plan/generate-plan.ts';
+import { generatePlan, PLAN_PLACE } from '../plan/generate-plan.ts';
 import {
   isProductPlanInstruction,
   productInstructionScope,
@@ -64,9 +64,10 @@ export async function sendPlanInstruction(
   if (!job) throw new Error(readFailure);
   if (work) throw new Error(`“${name}”${work.label}。请等它结束，再说一次。`);
 
-  const isFirst = !hasPlan(job);
-  const { name: part } = PARTS[isFirst ? 'full' : scope];
-  const verb = isFirst ? '生成' : '更新';
+  // One that was made for another way to follow the reference product can only be made anew as a whole.
+  const isWhole = !shownPlan(job).plan;
+  const { name: part } = PARTS[isWhole ? 'full' : scope];
+  const verb = isWhole ? '生成' : '更新';
   const agreed = await ask({
     title: `${verb}“${name}”的${part}`,
     content: '约 2 分钟，按模型用量计费。采用方案后才生效。',
@@ -82,17 +83,17 @@ export async function sendPlanInstruction(
 
   let isMade = false;
   await untilLeft(product, async () => {
-    isMade = Boolean(await generatePlan(product, text));
+    isMade = Boolean(await generatePlan(product, text, scope));
   });
   fireWindowEvent('plan-list-changed');
   const { job: planned, outcomes } = product.state();
   // With a first plan, the category is still being looked for.
-  if (isFirst && planned && hasPlan(planned)) isMade = true;
+  if (isWhole && planned && shownPlan(planned).plan) isMade = true;
   const outcome = outcomes[PLAN_PLACE];
   if (outcome && outcome.kind !== 'success') throw new Error(outcome.text);
   const plan = { id: meant.id, page: planPageOf(scope) };
   // The seller sees at once whether it is what they have asked for.
-  const title = !isFirst && scope === 'title' && planned && shownPlan(planned).plan?.title;
+  const title = !isWhole && scope === 'title' && planned && shownPlan(planned).plan?.title;
   if (outcome) return { ...outcome, plan };
   return isMade
     ? {

@@ -24,9 +24,9 @@ export function hasPlan({ preparation }: PlannedJob): boolean {
 
 /**
  * Has a plan proposed, or the part of it anew that the seller's wish is about. With its first plan, a product also gets what
- * its pages would otherwise ask for.
+ * its pages would otherwise ask for. `agreed` is the part that the seller was asked about.
  */
-export async function generatePlan(product: OpenProduct, wish = '') {
+export async function generatePlan(product: OpenProduct, wish = '', agreed?: PlanScope) {
   const { job } = product.state();
   const isFirst = job !== null && !hasPlan(job);
   if (isFirst) nameSpecs(product);
@@ -34,7 +34,7 @@ export async function generatePlan(product: OpenProduct, wish = '') {
     'sop.preparation_plan_generate',
     {
       content: wish.trim() ? wish : PLAN_INSTRUCTION,
-      scope: job && shownPlan(job).plan ? scopeIn(job, wish) : 'full',
+      scope: job && shownPlan(job).plan ? (agreed ?? scopeIn(job, wish)) : 'full',
       unified_image_system: true,
       // The texts of the first plan fill the draft.
       ...(isFirst && { product_plan_mode: true, image_content_version: 2 }),

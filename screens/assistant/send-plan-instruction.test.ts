@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { ConfigProvider } from 'antd';
+import { act, createElement } from 'react';
+import type { JobView } from '../../contract/listing-jobs.ts';
+import { sendPlanInstruction } from './send-plan-instruction.ts';
+
+const PRODUCTS = ['玻璃保鲜盒', '多规格收纳盒'].map(name => ({ id: name, preparation: { name } }) as JobView);
+
+let reference_strategy: string;
+let made: string[];
+
+Object.assign(window, {
+  listingApp: {
+    async invoke(type: string, { id, scope }: { id: string; scope: string }) {
+      if (type === 'sop.preparation_plan_generate') made.push(scope);
+      if (!type.startsWith('sop.')) return {};
+      const operation_plan = { state: '待审核方案', proposed: { title: '标题' } };
+      return {
+        ...{ id, revision: 1, state: 'editing', form: {} },
+        preparation: { name: id, product_reference: {}, reference_strategy, operation_plan },
+      };
+    },
+  },
+});
+ConfigProvider.config({
+  holderRender: dialog => createElement(ConfigProvider, { theme: { token: { motion: false } } }, dialog),
+});
+
+/** Agrees to what is asked, and returns it. */
+async function agree(): Promise<string> {
+  const button = () => document.querySelector<HTMLElement>('.ant-modal-confirm-btns .ant-btn-primary');
+  const pause = () => act(() => new Promise(resolve => setTimeout(resolve, 5)));
+  while (!button()) await pause();
+  const asked = document.querySelector('.ant-modal-confirm-title')?.textContent;
+  await act(async () => button()?.click());
+  while (button()) await pause();
+  return asked ?? '';
+}
+
+test('what is made anew is what the seller has agreed to', async () => {
+  for (const [strategy, question, scope] of [
+    ['optimized', '更新“玻璃保鲜盒”的标题', 'title'],
+    // The plan was made for another way to follow the reference product. Only a whole one can take its place.
+    ['mirror', '生成“玻璃保鲜盒”的商品方案', 'full'],
+  ] as const) {
+    [reference_strategy, made] = [strategy, []];
+    const text = '玻璃保鲜盒的标题写得像多规格收纳盒那样';
+    const sent = sendPlanInstruction(text, 'title', PRODUCTS, () => {});
+    assert.equal(await agree(), question);
+    await sent;
+    assert.deepEqual(made, [scope]);
+  }
+});
