@@ -73,6 +73,7 @@ export async function sendPlanInstruction(
     content: '约 2 分钟，按模型用量计费。采用方案后才生效。',
     okText: `开始${verb}`,
     cancelText: '返回',
+    leadsAway: true,
   });
   if (!agreed) return null;
   tellWork(`正在${verb}“${name}”的${part}，约 2 分钟。可以先去其他页面，不会中断。`);
