@@ -9,13 +9,14 @@ const PRODUCTS = ['玻璃保鲜盒', '多规格收纳盒'].map(name => ({ id: na
 
 let reference_strategy: string;
 let made: string[];
+let created_at: string;
 
 Object.assign(window, {
   listingApp: {
     async invoke(type: string, { id, scope }: { id: string; scope: string }) {
       if (type === 'sop.preparation_plan_generate') made.push(scope);
       if (!type.startsWith('sop.')) return {};
-      const operation_plan = { state: '待审核方案', proposed: { title: '标题' } };
+      const operation_plan = { state: '待审核方案', proposed: { title: '标题' }, created_at };
       return {
         ...{ id, revision: 1, state: 'editing', form: {} },
         preparation: { name: id, product_reference: {}, reference_strategy, operation_plan },
@@ -38,17 +39,20 @@ async function agree(): Promise<string> {
   return asked ?? '';
 }
 
-test('what is made anew is what the seller has agreed to', async () => {
-  for (const [strategy, question, scope] of [
-    ['optimized', '更新“玻璃保鲜盒”的标题', 'title'],
+test('what is made anew is what the seller has agreed to, and they hear when it is the same again', async () => {
+  for (const [strategy, time, question, scope, outcome] of [
+    ['optimized', '1', '更新“玻璃保鲜盒”的标题', 'title', /^已更新/],
+    ['optimized', '1', '更新“玻璃保鲜盒”的标题', 'title', /没有变化/],
     // The plan was made for another way to follow the reference product. Only a whole one can take its place.
-    ['mirror', '生成“玻璃保鲜盒”的商品方案', 'full'],
+    ['mirror', '2', '生成“玻璃保鲜盒”的商品方案', 'full', /^已生成/],
   ] as const) {
     [reference_strategy, made] = [strategy, []];
     const text = '玻璃保鲜盒的标题写得像多规格收纳盒那样';
-    const sent = sendPlanInstruction(text, 'title', PRODUCTS, () => {});
+    const sent = sendPlanInstruction(text, 'title', PRODUCTS, () => {
+      created_at = time;
+    });
     assert.equal(await agree(), question);
-    await sent;
+    assert.match((await sent)?.text ?? '', outcome);
     assert.deepEqual(made, [scope]);
   }
 });

@@ -96,6 +96,14 @@ export async function sendPlanInstruction(
   // The seller sees at once whether it is what they have asked for.
   const title = !isWhole && scope === 'title' && planned && shownPlan(planned).plan?.title;
   if (outcome) return { ...outcome, plan };
+  const madeAt = (product: typeof planned) => product?.preparation.operation_plan?.created_at;
+  // The same request again gets the same plan.
+  if (isMade && !isWhole && madeAt(planned) === madeAt(job))
+    return {
+      kind: 'warning',
+      text: `“${name}”的${part}没有变化：这句话已经处理过。想要别的结果，请写得更具体。`,
+      plan,
+    };
   return isMade
     ? {
         kind: 'success',
