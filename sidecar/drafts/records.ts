@@ -1,4 +1,4 @@
-import type { AssetCategory, Draft, DraftSummary } from '../../contract/drafts.ts';
+import type { AssetCategory, Draft, DraftForm, DraftSummary } from '../../contract/drafts.ts';
 import { DRAFT_GONE, DRAFT_LOCKED } from '../../contract/phrases.ts';
 import { DRAFT_MARK } from '../../contract/product-codes.ts';
 import { usableForm } from '../../contract/usable-form.ts';
@@ -25,6 +25,9 @@ const DRAFTS: Kind<Draft, ListedDraft> = {
     return { id, title: title || code, state, code, product_id, source_goods_id, publish_date, images };
   },
 };
+
+/** The forms of listings that were handed over before the seller deleted them. */
+const DELETED_FORMS: Kind<DraftForm> = { name: 'deleted_forms' };
 
 /** Oldest first. */
 export function listedDrafts(records: Records): readonly ListedDraft[] {
@@ -108,6 +111,16 @@ export function reviseDraft(
   return saveDraft(records, { ...draft, ...content, revision: draft.revision + 1 });
 }
 
+/** The stores may have its product. So its SKUs and their prices stay known. */
 export function removeDraft(records: Records, id: string): void {
-  records.remove(DRAFTS, findDraft(records, id).id);
+  const { state, form } = findDraft(records, id);
+  records.change(() => {
+    if (state !== 'editing') records.write(DELETED_FORMS, id, form);
+    records.remove(DRAFTS, id);
+  });
+}
+
+/** What was handed over of a listing, also when the seller has deleted it since. */
+export function readListedForm(records: Records, id: string): DraftForm | undefined {
+  return readDraft(records, id)?.form ?? records.read(DELETED_FORMS, id);
 }

@@ -50,4 +50,8 @@ test('a store has what was published in it, a product or a link of it, at the pr
   const [link, ...others] = await published(linkStore);
   assert.match(String(link?.[0]), /^第1款/);
   assert.deepEqual([link?.slice(1), others], [[25.5, 30, 30, 25.5], []]);
+
+  // Sellers tidy up their listings when the products are in the stores.
+  for (const { id } of await invoke('builder.list')) await invoke('builder.delete', { id });
+  assert.deepEqual(await published(productStore), [[FORM.title, 28, 40, 28, 40]]);
 });

@@ -4,7 +4,7 @@ import type { MarketingCatalog, MarketingProduct } from '../../contract/marketin
 import { requiredText } from '../../contract/payload.ts';
 import { productCode } from '../../contract/product-codes.ts';
 import type { Records } from '../database.ts';
-import { readDraft } from '../drafts/records.ts';
+import { readListedForm } from '../drafts/records.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findStore, type Store } from '../stores.ts';
 import { readExecution } from '../tasks/executions.ts';
@@ -30,7 +30,7 @@ export function readCatalog(request: { store_id: string }, { records }: Sidecar)
 }
 
 function publishedProduct(task: Task, records: Records): MarketingProduct {
-  const form = (task.link ? readListing(records, task.link) : readDraft(records, task.draft_id))?.form;
+  const form = task.link ? readListing(records, task.link)?.form : readListedForm(records, task.draft_id);
   const execution = readExecution(records, task.key);
   return {
     product_id: task.product_id,

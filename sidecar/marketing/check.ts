@@ -34,7 +34,14 @@ export function checkForm(form: MarketingPlanForm, sidecar: Sidecar): MarketingC
   const errors = [
     ...generalErrors(form),
     ...timeErrors(form, now(sidecar)),
-    ...saidOnce(products.flatMap(({ item, name }) => itemErrors(form, item).map(error => ({ name, error })))),
+    ...saidOnce(
+      products.flatMap(({ item, name }) => {
+        // The seller may have given it up since its products were chosen.
+        const isGone = !readStore(sidecar.records, item.store_id);
+        const errors = isGone ? ['店铺已经删除，请移除这个商品'] : itemErrors(form, item);
+        return errors.map(error => ({ name, error }));
+      }),
+    ),
   ];
   const warnings = products.flatMap(({ item, name }) =>
     lowPrices(form, item).map(warning => `${name}：${warning}`),

@@ -73,6 +73,10 @@ test('a plan is checked as its kind of activity needs it', async t => {
     [{ items: [{ ...item, mode: 'discount', values: [10] }] }, [`${name}：优惠要低于售价`]],
     [{ promotion_type: 'stock', items: [item] }, [`${name}：请填写库存`]],
     [
+      { items: [{ ...item, store_id: 'gone', store_name: '旧店' }] },
+      [`旧店 · ${item.name}：店铺已经删除，请移除这个商品`],
+    ],
+    [
       { kind: 'repurchase', name: '复购', times: ['2027-01-02', '2027-01-02'], items: [item] },
       [`${name}：请填写发行张数`],
     ],

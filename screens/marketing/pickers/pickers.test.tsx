@@ -81,11 +81,14 @@ test('a search finds whole ids and parts of names', () => {
 test('a choice in one store leaves the others and all discounts as they are', async () => {
   const [there, elsewhere] = [itemIn(0, CUP), itemIn(1, CUP)];
   let chosen: MarketingItem[] = [];
+  let isDropped = false;
   await show(
     <MarketingProductPicker
       stores={STORES}
       form={{ ...FORM, items: [there, elsewhere] }}
-      onCancel={() => {}}
+      onCancel={() => {
+        isDropped = true;
+      }}
       onOk={items => {
         chosen = items;
       }}
@@ -99,6 +102,11 @@ test('a choice in one store leaves the others and all discounts as they are', as
   await typeInto(document.querySelector('[aria-label=搜索商品]') as HTMLInputElement, '保鲜');
   await click('保鲜盒', 'tbody tr');
   assert.match(text(), /已选 2家 \/ 4件/);
+  // Beside the dialog.
+  const around = document.querySelector('.ant-modal-wrap');
+  for (const type of ['mousedown', 'mouseup', 'click'])
+    await act(async () => around?.dispatchEvent(new window.MouseEvent(type, { bubbles: true })));
+  assert.ok(!isDropped);
   await click('确认选择');
   assert.deepEqual(chosen.slice(0, 2), [there, elsewhere]);
   assert.deepEqual(

@@ -29,6 +29,8 @@ export function MarketingProductPicker({ stores, form, onCancel, onOk }: Props) 
       width="90%"
       title="选择参加活动的商品"
       okText="确认选择"
+      // A click beside the dialog would drop what was chosen in all stores.
+      mask={{ closable: false }}
       onCancel={onCancel}
       onOk={() => onOk(picked)}
     >

@@ -39,6 +39,8 @@ export function MarketingSkuPicker({ item, onCancel, onOk }: Props) {
       width={640}
       title={`选择规格：${item.name}`}
       okText="确认选择"
+      // A click beside the dialog would drop the choice.
+      mask={{ closable: false }}
       onCancel={onCancel}
       onOk={() => onOk(skus.filter(({ id }) => chosen.includes(id)))}
     >
