@@ -60,6 +60,12 @@ test('the help names a sentence that gives the open product another title', asyn
   assert.notEqual(changed, before);
   await button('打开商品方案').click();
   await says(changed);
+
+  // What can't be done that way is refused before the seller is asked.
+  await open('agent');
+  await say('重做本款第三张图');
+  await says('请在“商品图片”的图片规划里修改');
+  await fill(FIELD, '');
 });
 
 test('an instruction is taken once when its answer is lost, and what was typed stays when it fails', async () => {

@@ -1,5 +1,6 @@
 import type { JobView } from '../../contract/listing-jobs.ts';
 import type { PlanPage } from '../../contract/pages.ts';
+import { IMAGES_FOLLOW_PLAN } from '../../contract/phrases.ts';
 import type { PlanScope } from '../../contract/product-plan.ts';
 import { ask } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
@@ -66,6 +67,8 @@ export async function sendPlanInstruction(
 
   // One that was made for another way to follow the reference product can only be made anew as a whole.
   const isWhole = !shownPlan(job).plan;
+  if (!isWhole && scope === 'images' && job.preparation.operation_plan?.image_draft)
+    throw new Error(IMAGES_FOLLOW_PLAN);
   const { name: part } = PARTS[isWhole ? 'full' : scope];
   const verb = isWhole ? '生成' : '更新';
   const agreed = await ask({

@@ -43,7 +43,7 @@ export function answerTo(content: string, session_id: string, sidecar: Sidecar):
   const isQuoted = /^[“"'‘]/.test(named) && !/[“”"'‘’]/.test(group);
   if (group && !isQuoted && DOUBTFUL_GROUP.test(group)) return { text: WHICH_GROUP };
   if (group) {
-    const { text, proposal } = proposeGroup({ wish, whose, group }, sidecar.records);
+    const { text, proposal } = proposeGroup({ wish: content, whose, group }, sidecar.records);
     return { text, act: () => proposal && proposeJob(proposal, session_id, sidecar) };
   }
   if (PLAN.test(wish))

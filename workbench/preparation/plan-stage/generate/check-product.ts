@@ -1,4 +1,5 @@
 import { confirmedFacts } from '../../../../contract/fact-texts.ts';
+import { IMAGES_FOLLOW_PLAN } from '../../../../contract/phrases.ts';
 import { adoptedTexts, skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { checkSellingPoints } from '../../../plan/sop-product-plan/index.ts';
@@ -39,8 +40,7 @@ export function checkProduct(work: Work, services: Services, request: Generation
   if (!previous) throw refuse('当前商品还没有经营方案，请先生成本款方案');
   const { images: planned = [], sku_plan } = withSkuPlan(previous, product, rules);
   if (scope === 'images') {
-    if (images || !planned.some(isDescribed))
-      throw refuse('这些图片按图片规划制作，请在“商品图片”的图片规划里修改');
+    if (images || !planned.some(isDescribed)) throw refuse(IMAGES_FOLLOW_PLAN);
     const shown = new Set(planned.flatMap(({ sku_ids }) => sku_ids));
     const skus = skusOf(product);
     if (shown.size !== skus.length || !skus.every(({ id }) => shown.has(id)))
