@@ -6,10 +6,11 @@ import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { proposePlan } from './setup/proposed-plan.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
+import { sidecarProcess } from './setup/sidecar-process.ts';
 
 let program: OpenProgram;
 let page: Page;
-const { button, says, fill, answer } = clicksOn(() => page);
+const { button, press, says, fill, answer } = clicksOn(() => page);
 
 before(async () => {
   program = await openProgram();
@@ -79,4 +80,31 @@ test('an instruction is taken once when its answer is lost, and what was typed s
   await say('写入 清仓');
   await says('本次指令：店铺资料读取失败');
   assert.equal(await typed(), '写入 清仓');
+});
+
+test('what the seller has agreed to is written once, although the sidecar ends half-way', async () => {
+  program.script({ step_ms: 1000, rules: [{ type: 'agent.work.execute', do: 'lose' }] });
+  await open('stores');
+  await says('山野户外装备店');
+  await open('agent');
+  await say('写入 元旦活动');
+  await button('查看明细').click();
+  await press('确认以上明细并写入飞书');
+  await page.waitForFunction(() => /已写入 [1-4]/.test(document.body.textContent), { polling: 50 });
+  process.kill(sidecarProcess(), 'SIGKILL');
+
+  await says('结果未知');
+  program.script({ step_ms: 20 });
+  // Meanwhile, the seller gives a store that is written already another group.
+  await invokeFrom(page)('stores.group.set', { record_id: 'recstore01', group_name: '清仓' });
+  await page.locator('.ant-drawer [data-action-label=核对并继续]').click();
+  await says('已写入 6/6');
+  await page.locator('.ant-drawer-close').click();
+  await page.waitForSelector('.ant-drawer-mask', { hidden: true });
+  await open('stores');
+  await says('清仓');
+  const groups = await page.$$eval('main tbody tr.ant-table-row', rows =>
+    rows.map(row => row.children[3]?.textContent),
+  );
+  assert.deepEqual(groups, ['清仓', ...Array(5).fill('元旦活动')]);
 });
