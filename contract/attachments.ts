@@ -12,6 +12,18 @@ export type PhotoRole =
   | 'qualification'
   | 'unused';
 
+/** The seller reads these. */
+export const PHOTO_ROLE_NAMES: Readonly<Record<PhotoRole, string>> = {
+  product_primary: '主照片',
+  product_front: '正面照片',
+  product_back: '背面照片',
+  product_side: '侧面照片',
+  product_detail: '细节照片',
+  style_reference: '参考图',
+  qualification: '资质图',
+  unused: '不用',
+};
+
 /** A file that the seller has added to a product. */
 export interface Attachment {
   id: string;

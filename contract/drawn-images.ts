@@ -1,4 +1,5 @@
 import { DETAIL_TITLES, type ImageSlot, KIND_NAMES, type SlotRecipe } from './image-suite.ts';
+import { wantedParts } from './painted-parts.ts';
 import type { ProductPlan } from './product-plan.ts';
 
 /** The ways to draw an image on this computer, without a model. */
@@ -39,6 +40,19 @@ export function areDesigned({ image_system_version }: Pick<Suite, 'image_system_
 
 /** Whether templates draw all images of a plan. Then they cost nothing but their checks, and any channel will do. */
 export function areAllDrawn(suite: Suite): boolean {
+  return areFromTemplates(suite) && !suite.images?.some(wantsParts);
+}
+
+/** The same, but a model paints scenes or backgrounds for some of them. Each image service can do that. */
+export function areOnlyPartsPainted(suite: Suite): boolean {
+  return areFromTemplates(suite) && suite.images?.some(wantsParts) === true;
+}
+
+function areFromTemplates(suite: Suite): boolean {
   const { images = [] } = suite;
   return !areDesigned(suite) && images.length > 0 && images.every(drawingMethod);
+}
+
+function wantsParts(image: ImageSlot): boolean {
+  return wantedParts(image).length > 0;
 }

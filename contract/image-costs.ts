@@ -1,4 +1,5 @@
 import { type ImageSlotState, MOST_RETRIES } from './image-production.ts';
+import { type WithParts, withParts } from './painted-parts.ts';
 
 /** How often something is paid for: at least the first number, and at most the second. */
 export type CostRange = [least: number, most: number];
@@ -14,7 +15,7 @@ export interface ExpectedCosts {
 }
 
 /** What the costs of an image depend on. A planned one has neither a picture nor a state. */
-export interface PaidImage {
+export interface PaidImage extends WithParts<PaidImage> {
   id: string;
   asset?: object | null;
   state?: string;
@@ -32,7 +33,7 @@ export function paidRequests(
   images: readonly PaidImage[],
   rejected: readonly string[] = [],
 ): { images: number; paid: CostRange } {
-  const all = images.map(image => timesMade(image, rejected));
+  const all = withParts(images).map(image => timesMade(image, rejected));
   const paid = [0, 1].map(end => all.reduce((sum, times) => sum + (times[end] ?? 0), 0)) as CostRange;
   return { images: paid[0], paid };
 }

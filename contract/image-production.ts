@@ -11,6 +11,7 @@ import type { ImageProfile } from './image-profiles.ts';
 import type { RightsBinding } from './image-rights.ts';
 import type { CountContract, ImageKind, ImageSlot, SlotRecipe } from './image-suite.ts';
 import type { DeliveredAsset } from './orders.ts';
+import type { WithParts } from './painted-parts.ts';
 import type { ProviderDiagnostic } from './provider-diagnostic.ts';
 import type { ImageDiagnostics, SourceImage } from './source-images.ts';
 
@@ -54,16 +55,17 @@ export type ImageSlotState =
 /** An image of the plan, as pages see it. */
 export interface ConnectorSlotView
   extends Pick<
-    ImageSlot,
-    | 'role'
-    | 'role_label'
-    | 'image_type'
-    | 'persuasion_stage'
-    | 'main_decision_task'
-    | 'visual_dna_id'
-    | 'needs_processing'
-    | 'manual_theme'
-  > {
+      ImageSlot,
+      | 'role'
+      | 'role_label'
+      | 'image_type'
+      | 'persuasion_stage'
+      | 'main_decision_task'
+      | 'visual_dna_id'
+      | 'needs_processing'
+      | 'manual_theme'
+    >,
+    WithParts<ConnectorSlotView> {
   id: string;
   /** The image in the product's plan. */
   plan_image_id: string;

@@ -215,6 +215,19 @@ export async function isBelow(folder: string, path: string): Promise<boolean> {
   }
 }
 
+/** A text as the name of a file. Every system takes it, and a path with it doesn't become too long. */
+export function fileNameFrom(text: string, most = 60): string {
+  const plain = text
+    .replace(/[\p{Cc}<>:"/\\|?*]+/gu, '_')
+    .replace(/\s+/g, ' ')
+    .trim();
+  const name = [...plain]
+    .slice(0, most)
+    .join('')
+    .replace(/[. ]+$/, '');
+  return DEVICE_NAME.test(name) ? `_${name}` : name;
+}
+
 /** The path from a folder to something in it. Null for the folder itself, and for what lies outside. */
 export function partBelow(folder: string, path: string): string | null {
   const part = relative(folder, path);

@@ -1,4 +1,5 @@
 import type { RuleHit } from '../forbidden-words.ts';
+import type { ImagePromptAction, ImagePromptAnswers } from '../image-briefs.ts';
 import type { DraftEdit, ImageDraft, PlanMaterial } from '../image-plans.ts';
 import type { ProductView } from '../listing-jobs.ts';
 import type { ShownProduct } from '../preparation.ts';
@@ -43,5 +44,5 @@ export const imagePlansCommands = {
     },
     StoreStyleProfile
   >(),
-  'sop.image_prompt': page.toHost(),
+  'sop.image_prompt': page.toHost<ImagePromptAction, ImagePromptAnswers[keyof ImagePromptAnswers]>(),
 };

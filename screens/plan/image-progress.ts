@@ -4,11 +4,12 @@ import {
   isOpenOrder,
   type ProgressStatus,
 } from '../../contract/orders.ts';
+import { plannedImages } from '../../contract/planned-images.ts';
 import { KEY_REFUSED } from '../../contract/single-image.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { withoutServiceCode } from '../kit/service-code.ts';
 import type { Tone } from '../kit/tones.tsx';
-import { imageOrder, isStartedHere, plannedImages } from './image-source.ts';
+import { imageOrder, isStartedHere } from './image-source.ts';
 import type { PlannedJob } from './open-product/index.ts';
 
 /** How far the images are that were ordered for a product. All pages say it in the same words. */

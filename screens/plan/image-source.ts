@@ -2,7 +2,8 @@ import { useEffect, useSyncExternalStore } from 'react';
 import { areAllDrawn } from '../../contract/drawn-images.ts';
 import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../contract/image-profiles.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
-import type { ExecutionPolicy, ProductPlan } from '../../contract/product-plan.ts';
+import { plannedImages } from '../../contract/planned-images.ts';
+import type { ExecutionPolicy } from '../../contract/product-plan.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { followedState } from '../kit/followed-state.ts';
@@ -67,14 +68,6 @@ export function policyFor(source: ImageSource, policy: ExecutionPolicy): Executi
 export function imageOrder({ preparation }: Pick<Product, 'preparation'>): ProductionRequest | undefined {
   const { operation_plan: plan, requests = {} } = preparation;
   return requests[plan?.image_request_id ?? ''];
-}
-
-/** Those on which the seller works follow the product. Without them, it is the plan under review, or the adopted one. */
-export function plannedImages({
-  preparation,
-}: Pick<Product, 'preparation'>): Pick<ProductPlan, 'images' | 'image_system_version'> {
-  const { image_draft, proposed, adopted } = preparation.operation_plan ?? {};
-  return [image_draft, proposed, adopted].find(plan => plan?.images?.length) ?? {};
 }
 
 /** Who makes the images when the seller chooses nobody. Those that templates draw need no key, so the program's own channel will do. */

@@ -1,9 +1,9 @@
 import { areAllDrawn } from '../../../contract/drawn-images.ts';
 import type { DraftEdit, ImageDraft, ImageEdit, PhotoTarget } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
+import { plannedImages } from '../../../contract/planned-images.ts';
 import { changedParts, type Parts, same, withParts } from '../../kit/merge-changes.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
-import { plannedImages } from '../image-source.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../open-product/index.ts';
 
 /** Where the page shows how a change of the planned images has ended. */

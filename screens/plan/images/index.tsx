@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../../contract/image-suite.ts';
+import { plannedImages } from '../../../contract/planned-images.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { Card, FailedNotice, ReadContent } from '../../kit/page/index.ts';
 import { imageProgress } from '../image-progress.ts';
-import { imageOrder, imageSource, plannedImages } from '../image-source.ts';
+import { imageOrder, imageSource } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
 import { AcceptanceLine } from './drawn/acceptance-line.tsx';

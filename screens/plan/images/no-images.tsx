@@ -1,9 +1,9 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { areAllDrawn } from '../../../contract/drawn-images.ts';
+import { plannedImages } from '../../../contract/planned-images.ts';
 import { hasMainPhoto, photosOf } from '../../../contract/product-photos.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
-import { plannedImages } from '../image-source.ts';
 import type { PlannedJob } from '../open-product/index.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { addPhotos, PHOTOS_PLACE } from '../photos/product-photos.ts';

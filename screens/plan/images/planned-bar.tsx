@@ -12,6 +12,7 @@ import {
   isSameChannel,
 } from '../../../contract/image-profiles.ts';
 import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
+import { plannedImages } from '../../../contract/planned-images.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { profileDisplayName } from '../../kit/image-profiles.ts';
@@ -19,7 +20,7 @@ import { usePageState } from '../../kit/page-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { hasPlan } from '../generate-plan.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
-import { imageOrder, plannedImages, readImageChannels } from '../image-source.ts';
+import { imageOrder, readImageChannels } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import { editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
 import { type MadeImage, madeBefore } from './made-before.ts';

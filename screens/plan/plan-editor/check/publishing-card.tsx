@@ -3,6 +3,7 @@ import { Radio, Select } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { targetStores } from '../../../../contract/drafts.ts';
 import { areAllDrawn } from '../../../../contract/drawn-images.ts';
+import { plannedImages } from '../../../../contract/planned-images.ts';
 import type { ExecutionPolicy } from '../../../../contract/product-plan.ts';
 import { storeEnabled, storeLabel } from '../../../../contract/stores.ts';
 import { inStores } from '../../../builder/store-prices-and-stocks.ts';
@@ -14,13 +15,7 @@ import { imageProfileOption } from '../../../kit/image-profiles.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { UnreadStoresNotice } from '../../../kit/unread-stores-notice.tsx';
 import { useStores } from '../../../kit/use-stores.ts';
-import {
-  type ImageSource,
-  imageSource,
-  plannedImages,
-  readImageChannels,
-  usualChannel,
-} from '../../image-source.ts';
+import { type ImageSource, imageSource, readImageChannels, usualChannel } from '../../image-source.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { UnreadChannels } from '../../unread-channels.tsx';
 import type { Editor } from '../editor.ts';

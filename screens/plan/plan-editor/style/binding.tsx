@@ -1,6 +1,6 @@
+import { plannedImages } from '../../../../contract/planned-images.ts';
 import type { StoreStyleProfile } from '../../../../contract/store-styles.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
-import { plannedImages } from '../../image-source.ts';
 import { DESIGNED } from '../../images/edited-draft.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { useStoreNames } from '../../store-names.ts';

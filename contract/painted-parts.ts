@@ -1,0 +1,39 @@
+import type { ImageSlot } from './image-suite.ts';
+
+/**
+ * Some images that are drawn here want pictures from a model: scenes for their cards, or what stands behind the product. These
+ * parts show neither the product nor a word. Both come from the photo and the facts.
+ */
+export interface WithParts<Part> {
+  scene_cards?: Part[];
+  detail_visual?: Part;
+}
+
+export function partsOf<Part>({ scene_cards = [], detail_visual }: WithParts<Part>): Part[] {
+  return detail_visual ? [...scene_cards, detail_visual] : scene_cards;
+}
+
+/** All pictures of a plan. The parts of an image stand before it, because they are made first. */
+export function withParts<Picture extends WithParts<Picture>>(images: readonly Picture[]): Picture[] {
+  return images.flatMap(image => [...partsOf(image), image]);
+}
+
+/** A part that a planned image wants. */
+export interface WantedPart {
+  id: string;
+  /** As the seller knows it. */
+  name: string;
+  /** The card that it is for. Others stand behind the product. */
+  card_id?: string;
+}
+
+export function wantedParts({
+  id,
+  recipe,
+}: Pick<ImageSlot, 'id'> & { recipe?: ImageSlot['recipe'] | null }): WantedPart[] {
+  if (recipe?.visual?.mode === 'ai_background') return [{ id: `${id}--background`, name: '背景' }];
+  const cards = recipe?.template_id === 'T1' ? (recipe.cards ?? []) : [];
+  return cards
+    .filter(({ generation }) => generation !== undefined)
+    .map(({ card_id, label }) => ({ id: `${id}--scene--${card_id}`, name: `“${label}”的场景`, card_id }));
+}

@@ -1,0 +1,119 @@
+import { extname } from 'node:path';
+import { PHOTO_ROLE_NAMES, type PhotoRole } from '../../../contract/attachments.ts';
+import { type DraftAsset, type DraftSku, skuLabel } from '../../../contract/drafts.ts';
+import type { LocalPromptJob } from '../../../contract/image-briefs.ts';
+import { KIND_NAMES } from '../../../contract/image-suite.ts';
+import type { JobView } from '../../../contract/listing-jobs.ts';
+import { photoId, photoOfSku, photosOf, showsProduct } from '../../../contract/product-photos.ts';
+import { fileNameFrom } from '../../../platform/files.ts';
+
+/** A planned product, or a draft that stands nowhere else. */
+export type InstructedJob = LocalPromptJob | PlannedJob;
+export type PlannedJob = Pick<JobView, 'id' | 'builder_id' | 'form' | 'assets'> &
+  Required<Pick<JobView, 'preparation'>> & { local?: undefined };
+
+/** A file that goes with an instruction. */
+export interface ImagePromptMaterial {
+  id: string;
+  /** As the seller knows it. */
+  name: string;
+  /** What it is, such as 主照片. */
+  category: string;
+  /** Below the exported folder. It begins with the file's number, by which an instruction names it. */
+  file: string;
+  sha256: string;
+  /** The SKUs that it shows. Without any, it shows the product in general. */
+  sku_ids: string[];
+  /** Whether it shows the product itself. Others show a style, or are no pictures. */
+  shows_product: boolean;
+  source: MaterialSource;
+}
+
+/** Where a file lies: in the folder of the job, in that of its listing, or in that of the draft. */
+export interface MaterialSource {
+  of: 'job' | 'listing' | 'draft';
+  relative: string;
+}
+
+const PHOTOS = '素材/附件';
+const LISTED = '素材/商品图片';
+const PICTURE = /^\.(?:png|jpe?g|webp|bmp)$/i;
+
+/**
+ * The files that belong to an instruction. Whoever gets them is a stranger: of a planned product, these are its pictures only.
+ * Source tables and filled templates tell what it costs, and certificates are nobody else's business.
+ */
+export function listMaterials(job: InstructedJob): ImagePromptMaterial[] {
+  const files = job.local ? draftFiles(job) : [...photos(job), ...listedImages(job)];
+  return files.map(({ folder, ...file }, index) => ({
+    ...file,
+    file: `${folder}/${fileName(index + 1, file)}`,
+  }));
+}
+
+/** The number by which an instruction names a file. */
+export function numberOf({ file }: Pick<ImagePromptMaterial, 'file'>): string {
+  return /(\d+)_[^/]*$/.exec(file)?.[1] ?? '';
+}
+
+export function nameIn({ file }: Pick<ImagePromptMaterial, 'file'>): string {
+  return file.slice(file.lastIndexOf('/') + 1);
+}
+
+type Listed = Omit<ImagePromptMaterial, 'file'> & { folder: string };
+
+function fileName(number: number, { name, category }: Pick<Listed, 'name' | 'category'>): string {
+  const extension = extname(name);
+  const stem = fileNameFrom(name.slice(0, name.length - extension.length), 40);
+  return `${String(number).padStart(2, '0')}_${[category, stem].filter(Boolean).join('_')}${extension.toLowerCase()}`;
+}
+
+function draftFiles({ preparation }: LocalPromptJob): Listed[] {
+  return preparation.attachments.map(({ id, name, file, sha256 }) => {
+    const shows_product = PICTURE.test(extname(file));
+    return {
+      ...{ id, name, sha256, shows_product, folder: PHOTOS, sku_ids: [] },
+      category: shows_product ? '照片' : '资料',
+      source: { of: 'draft', relative: file },
+    };
+  });
+}
+
+function photos(job: PlannedJob): Listed[] {
+  const photoOf = photoOfSku(job);
+  const skus = job.form?.skus ?? [];
+  const used = photosOf(job).filter(({ role }) => role !== 'unused');
+  return used.map(photo => {
+    const { name, sha256, relative = '', role = '' } = photo;
+    const shown = skus.filter(({ id }) => photoOf(id)?.id === photo.id).map(({ id }) => id);
+    return {
+      ...{ id: photoId(photo), name, sha256, folder: PHOTOS },
+      category: PHOTO_ROLE_NAMES[role as PhotoRole] ?? '照片',
+      shows_product: showsProduct(photo),
+      // Of a photo that shows all of them, this says nothing.
+      sku_ids: shown.length < skus.length ? shown : [],
+      source: { of: 'job', relative },
+    };
+  });
+}
+
+/** What the listing has beside the photos. */
+function listedImages(job: PlannedJob): Listed[] {
+  const known = new Set(job.preparation.attachments?.map(({ sha256 }) => sha256));
+  const isNew = ({ category, sha256 }: DraftAsset) =>
+    Object.hasOwn(KIND_NAMES, category) && !known.has(sha256);
+  return (job.assets ?? []).filter(isNew).map(({ id, name, category, file, sha256 }) => ({
+    ...{ id, name, sha256, folder: LISTED, shows_product: false },
+    category: `现有${KIND_NAMES[category as keyof typeof KIND_NAMES]}`,
+    sku_ids: job.form?.skus?.filter(({ image }) => image === id).map(sku => sku.id) ?? [],
+    source: { of: 'listing', relative: file },
+  }));
+}
+
+/** The SKUs in a photo, in words. */
+export function shownSkus({ sku_ids }: ImagePromptMaterial, skus: Pick<DraftSku, 'id' | 'value1'>[]): string {
+  return skus
+    .filter(({ id }) => sku_ids.includes(id))
+    .map(sku => skuLabel({ value2: '', ...sku }))
+    .join('、');
+}
