@@ -40,6 +40,8 @@ export interface ImageRequest {
   slot_index?: number;
   selected_reference_ids?: string[];
   primary_reference_id?: string;
+  /** A setting without the product and without a word. Some services are only asked for these. */
+  is_setting?: boolean;
   /** Only finishes an earlier request. Nothing new is sent. */
   query_only?: boolean;
 }
@@ -117,8 +119,11 @@ export interface ImageProduction {
    * Makes the image, or finishes it from what an earlier call has left: that needs neither key nor photos nor quota. Fails
    * with a `ProviderError` that says what has become of the request. With another error, such as a blocked file, nothing has
    * changed, and the same request can be made again.
+   *
+   * Some services work on a request for long after they have taken it. As soon as `isStopping` says so, nobody waits for that any
+   * more: the request ends with `PROVIDER_IMAGE_PENDING`, and the next call asks for it.
    */
-  generate(request: ImageRequest): Promise<GenerationResult>;
+  generate(request: ImageRequest, isStopping?: () => boolean): Promise<GenerationResult>;
   /** Asks a text model, or returns what it has answered before. What is said of `generate` holds here, too. */
   ask(request: TextRequest): Promise<TextResult>;
   /** Asks once for a task of a service that works in tasks. Nothing is recorded or fetched. */
