@@ -17,12 +17,12 @@ const BACKGROUNDS = [
 interface Props {
   editor: Editor;
   images: ImageSlot[];
-  /** Main images can be drawn from a photo. */
-  hasTemplates: boolean;
+  /** The seller can have main images drawn from a photo. */
+  canChoose: boolean;
 }
 
 /** Each image of the plan, with what it says and shows. */
-export function ImageList({ editor, images, hasTemplates }: Props) {
+export function ImageList({ editor, images, canChoose }: Props) {
   const { form, preparation } = editor.job;
   const { input, output } = preparation.image_layers ?? {};
   const codes = ({ sku_ids }: ImageSlot) =>
@@ -40,7 +40,7 @@ export function ImageList({ editor, images, hasTemplates }: Props) {
     {
       title: '标准主图',
       width: 232,
-      hidden: !hasTemplates,
+      hidden: !canChoose,
       render: (_, image) => <StandardHero editor={editor} image={image} />,
     },
     { title: '状态', width: 116, render: (_, image) => <ImageState editor={editor} image={image} /> },

@@ -1,5 +1,5 @@
-import { areAllDrawn } from '../../../../contract/drawn-images.ts';
-import type { ImageProfile } from '../../../../contract/image-profiles.ts';
+import { areAllDrawn, areOnlyPartsPainted } from '../../../../contract/drawn-images.ts';
+import { type ImageProfile, isSeedream } from '../../../../contract/image-profiles.ts';
 import type { BlockingItem, ReadinessResult } from '../../../../contract/plan-readiness.ts';
 import type { AdoptedImageProfile, ProductPlan } from '../../../../contract/product-plan.ts';
 import type { StoreRecord } from '../../../../contract/stores.ts';
@@ -65,8 +65,16 @@ export async function chosenChannel({ services, plan }: Adoption): Promise<Adopt
   const { execution_policy: policy } = plan;
   if (policy?.ai_image_generation !== true) return undefined;
   const profile = await channelFor(plan, policy.image_profile_id, services);
-  if (!profile) throw refuse('本次图片渠道不存在或缺少已保存密钥，请重新选择');
+  if (!profile) throw refuse('本次图片渠道不存在、缺少已保存密钥，或做不了整张图片，请重新选择');
   return adoptedProfile(profile);
+}
+
+/** Whether a channel's service can make a plan's images. Some only paint parts of images that are drawn here. */
+export function suits(
+  profile: ImageProfile,
+  plan: Pick<ProductPlan, 'images' | 'image_system_version'>,
+): boolean {
+  return isSeedream(profile) || areAllDrawn(plan) || areOnlyPartsPainted(plan);
 }
 
 /** A channel that can make a plan's images. It needs no key when templates draw all of them. */
@@ -75,8 +83,9 @@ export async function channelFor(
   profile_id: unknown,
   { channels }: Pick<Services, 'channels'>,
 ): Promise<ImageProfile | undefined> {
-  if (!areAllDrawn(plan)) return channels.findUsable(profile_id);
-  return (await channels.list()).find(({ id }) => id === profile_id);
+  if (areAllDrawn(plan)) return (await channels.list()).find(({ id }) => id === profile_id);
+  const profile = await channels.findUsable(profile_id);
+  return profile && suits(profile, plan) ? profile : undefined;
 }
 
 export function adoptedProfile(profile: ImageProfile): AdoptedImageProfile {
