@@ -1,4 +1,4 @@
-import { areAllDrawn } from '../../../contract/drawn-images.ts';
+import { areAllDrawn, areOnlyPartsPainted } from '../../../contract/drawn-images.ts';
 import type { DraftEdit, ImageDraft, ImageEdit, PhotoTarget } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
@@ -136,7 +136,8 @@ function patchOf(draft: ImageDraft, { images, settings }: DraftEdits): DraftEdit
 /** Plans the first images that the seller can change. Those that templates draw stay so, and all others are designed. */
 export async function planImages(product: OpenProduct): Promise<void> {
   const { job } = product.state();
-  const version = job && areAllDrawn(plannedImages(job)) ? {} : DESIGNED;
+  const planned = job ? plannedImages(job) : {};
+  const version = areAllDrawn(planned) || areOnlyPartsPainted(planned) ? {} : DESIGNED;
   const take = (operation: 'create' | 'generate') =>
     product.act('sop.preparation_image_workbench', { operation, ...version }, { place: SUITE_PLACE });
   // Products of local programs may have no plan to begin with.

@@ -1,0 +1,9 @@
+import { partsOf, type WithParts } from '../../../contract/painted-parts.ts';
+
+/** What a model paints for images that are drawn here, such as “3 个场景和背景”. Empty when there is nothing. */
+export function partsText(images: readonly WithParts<unknown>[]): string {
+  const { length: all } = images.flatMap(partsOf);
+  const { length: scenes } = images.flatMap(({ scene_cards = [] }) => scene_cards);
+  if (all === 0) return '';
+  return `${all} 个${(scenes === all && '场景') || (scenes === 0 && '背景') || '场景和背景'}`;
+}
