@@ -1,4 +1,4 @@
-import { areAllDrawn, areOnlyPartsPainted } from '../../../contract/drawn-images.ts';
+import { areAllDrawn } from '../../../contract/drawn-images.ts';
 import type { DraftEdit, ImageDraft, ImageEdit, PhotoTarget } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
@@ -133,11 +133,20 @@ function patchOf(draft: ImageDraft, { images, settings }: DraftEdits): DraftEdit
   };
 }
 
+/**
+ * Whether the seller chooses the images in the plan editor. They are made as the adopted plan has them: an image plan would
+ * begin without these choices.
+ */
+export function areChosenInEditor({ preparation }: Pick<PlannedJob, 'preparation'>): boolean {
+  const { image_draft, proposed, adopted } = preparation.operation_plan ?? {};
+  const plan = [proposed, adopted].find(plan => plan?.images?.length);
+  return !image_draft && plan?.image_system_version === 1 && plan.image_content_version !== 2;
+}
+
 /** Plans the first images that the seller can change. Those that templates draw stay so, and all others are designed. */
 export async function planImages(product: OpenProduct): Promise<void> {
   const { job } = product.state();
-  const planned = job ? plannedImages(job) : {};
-  const version = areAllDrawn(planned) || areOnlyPartsPainted(planned) ? {} : DESIGNED;
+  const version = job && areAllDrawn(plannedImages(job)) ? {} : DESIGNED;
   const take = (operation: 'create' | 'generate') =>
     product.act('sop.preparation_image_workbench', { operation, ...version }, { place: SUITE_PLACE });
   // Products of local programs may have no plan to begin with.

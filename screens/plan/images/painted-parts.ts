@@ -7,3 +7,18 @@ export function partsText(images: readonly WithParts<unknown>[]): string {
   if (all === 0) return '';
   return `${all} 个${(scenes === all && '场景') || (scenes === 0 && '背景') || '场景和背景'}`;
 }
+
+/** A picture of a plan: an image, or a part of one. Both are known by the image's number. */
+export interface NumberedPicture<Picture> {
+  picture: Picture;
+  number: number;
+}
+
+/** All pictures in the order in which the seller sees them: each image, and then its parts. */
+export function picturesOf<Picture extends WithParts<Picture>>(
+  images: readonly Picture[],
+): NumberedPicture<Picture>[] {
+  return images.flatMap((image, index) =>
+    [image, ...partsOf(image)].map(picture => ({ picture, number: index + 1 })),
+  );
+}

@@ -79,7 +79,7 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
       )}
       <OpenCall {...{ product, plan, slot, follow }} />
       {isDrawnHere(slot.production) ? (
-        <DrawnImage {...{ plan, change }} />
+        <DrawnImage {...{ plan, slot, change }} />
       ) : (
         (canBeSentBack || needsExtraTry(plan, slot)) && <Reason key={slot.id} {...{ product, plan, slot }} />
       )}
