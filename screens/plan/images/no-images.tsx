@@ -9,7 +9,7 @@ import { OutcomeLine } from '../outcome-line.tsx';
 import { addPhotos, PHOTOS_PLACE } from '../photos/product-photos.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
-import { areChosenInEditor, planImages } from './edited-draft.ts';
+import { areChosenInEditor, planImages, SUITE_PLACE } from './edited-draft.ts';
 import { Notices } from './notices.tsx';
 import { ImageStep } from './suite-bar.tsx';
 
@@ -53,7 +53,8 @@ export function NoImages({ editor, product, navigate, areOrdered }: Props) {
   return (
     <Card title="图片规划">
       <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
-      <Notices editor={editor} />
+      {/* Only images that can begin need the answer to its question. */}
+      {areOrdered ? <Notices editor={editor} /> : <OutcomeLine outcome={outcomes[SUITE_PLACE]} />}
       <EmptyState {...content} />
     </Card>
   );

@@ -68,6 +68,7 @@ export function Wall({ frames, countOf, chosen, choose }: Props) {
                     </small>
                     {frame.parts && (
                       <div className="image-parts">
+                        <small aria-hidden>AI画的{frame.kind === 'detail' ? '背景' : '场景'}</small>
                         {frame.parts.map(part => (
                           <Part
                             key={part.id}
@@ -126,7 +127,12 @@ function Frame({ frame, title, isChosen, open }: FrameProps) {
 }
 
 /** Below its image, and too small for words. */
-function Part({ part, number, isChosen, open }: { part: WallFrame; number: number } & Omit<FrameProps, 'frame' | 'title'>) {
+function Part({
+  part,
+  number,
+  isChosen,
+  open,
+}: { part: WallFrame; number: number } & Omit<FrameProps, 'frame' | 'title'>) {
   const { name, picture, tag, isBusy } = part;
   const title = `第 ${number} 张的${name}${tag ? `，${tag.text}` : ''}`;
   return (

@@ -1,5 +1,11 @@
 import { CheckOutlined, PauseOutlined, PictureOutlined } from '@ant-design/icons';
-import { isDrawnHere, isPaidFor, paidRequests, rangeText, timesMade } from '../../../../contract/image-costs.ts';
+import {
+  isDrawnHere,
+  isPaidFor,
+  paidRequests,
+  rangeText,
+  timesMade,
+} from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { withParts } from '../../../../contract/painted-parts.ts';
 import { isFilled } from '../../../../contract/payload.ts';
@@ -110,7 +116,11 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
       >
         {anew}
         {isPaid && (
-          <ActionButton icon={null} disabled disabledReason="请先点开图片，写重做原因">
+          <ActionButton
+            icon={null}
+            disabled
+            disabledReason={`请先点开${slots.some(({ production }) => isPaidFor(production)) ? '图片' : '图片下面的小图'}，写重做原因`}
+          >
             重做图片
           </ActionButton>
         )}

@@ -115,7 +115,8 @@ export function ProductionDetails({ plan, view, plans, frames }: Props) {
           },
           {
             title: '检查',
-            render: (_, { picture: { review } }) => review && (review.passed ? '通过' : review.checks.issues.join('；')),
+            render: (_, { picture: { review } }) =>
+              review && (review.passed ? '通过' : review.checks.issues.join('；')),
           },
           {
             title: '重做',

@@ -19,7 +19,7 @@ import { duringStep, placeOf, useStep } from '../steps.ts';
 import { ImageStep } from '../suite-bar.tsx';
 import { OpenCall } from './open-call.tsx';
 import { isRefused, pictureState } from './picture-state.ts';
-import { needsExtraTry, reasonFor, rejectImage, whyNotAgain } from './rejected-images.ts';
+import { isPart, needsExtraTry, reasonFor, rejectImage, whyNotAgain } from './rejected-images.ts';
 import './made-image.css';
 
 /** The id of the field. */
@@ -76,6 +76,9 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
             <ActionButton onClick={change}>改照片和文字</ActionButton>
           </div>
         </>
+      )}
+      {isPart(plan, slot) && plan.state !== 'accepted' && (
+        <p className="hint">由AI画，没有商品和文字。重做后，用到它的图片会重新绘制，不另收费。</p>
       )}
       <OpenCall {...{ product, plan, slot, follow }} />
       {isDrawnHere(slot.production) ? (

@@ -22,7 +22,7 @@ export function ImagesPart({ editor, plan }: { editor: Editor; plan: ProductPlan
           <AdoptedMarketing plan={plan} />
         </>
       )}
-      {hasTemplates && !canChoose && <PlanAnew editor={editor} />}
+      {hasTemplates && (isAdopted || !canChoose) && <PlanAnew editor={editor} />}
       {canChoose && !isAdopted && (
         <>
           <DetailImages editor={editor} plan={plan} />

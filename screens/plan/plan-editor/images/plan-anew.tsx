@@ -4,12 +4,16 @@ import { generatePlan } from '../../generate-plan.ts';
 import { untilLeft } from '../../open-product/until-left.ts';
 import type { Editor } from '../editor.ts';
 
-/** The program has chosen the images of a first plan. Only in one that is generated anew can the seller choose some. */
+/**
+ * The program has chosen the images of a first plan, and an adopted one stays as it is. Only in a plan that is generated anew
+ * can the seller choose some.
+ */
 export function PlanAnew({ editor: { product, state, facts } }: { editor: Editor }) {
   return (
-    <Card title="营销主图和详情图">
+    <Card title="自己选图片">
       <p className="hint">
-        现在的图片由程序按商品资料选好。想自己选营销主图的卡片、详情图的种类，或者让AI画场景和背景，请重新生成方案。你写的文案保留，图片会重新规划。
+        {facts.isAdopted ? '方案已采用，图片不能再改。' : '现在的图片由程序按商品资料选好。'}
+        想自己选营销主图的卡片、详情图的种类，或者让AI画场景和背景，请重新生成方案。你写的文案保留，图片从头再选。
       </p>
       <div className="controls">
         <RunButton
