@@ -35,8 +35,8 @@ export async function openChannel(
   const { profile: channel, secret } = await choose(id, options);
   const { model } = channel;
   const isJimeng = channel.protocol === 'jimeng46_cv';
-  if (!isSeedream(channel) && !(isJimeng && use === 'settings'))
-    throw unavailable('这个图片渠道不能直接制作图片，请换一个渠道');
+  const isAble = isSeedream(channel) || (isJimeng && use === 'settings');
+  if (!isAble) throw unavailable('这个图片渠道不能直接制作图片，请换一个渠道');
   if (!isFilled(model) || model.length > LONGEST_MODEL)
     throw unavailable('图片渠道的模型名称无效，请在图片渠道里修改');
   requireOfficialHost(channel);

@@ -2,7 +2,7 @@ import { asList } from '../../../contract/payload.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { type ProviderCode, ProviderError, unusable } from '../provider-error.ts';
 import { requireSame } from './bound-channel.ts';
-import { awaitTask, findTask } from './jimeng-tasks.ts';
+import { awaitTask, findTask, isWithoutPicture } from './jimeng-tasks.ts';
 import { type PrepareOptions, prepare } from './prepare.ts';
 import type { Pictures, StoredPicture } from './received-pictures.ts';
 import type { GenerationResult, ImageRequest } from './request.ts';
@@ -66,22 +66,22 @@ async function answered({ record, stored }: Taken, engine: Engine): Promise<Take
   const response = await findTask(record, {}, engine)
     .then(task => awaitTask(task, engine))
     .catch(cause => {
-      if (Object(cause).code === 'PROVIDER_OUTCOME_UNKNOWN') throw cause;
-      throw stillWorkedOn(`暂时无法取回即梦的图片：${messageOf(cause)}`, record, cause);
+      if (isWithoutPicture(cause)) throw cause;
+      throw toFetch(`暂时无法取回即梦的图片：${messageOf(cause)}`, record, { cause });
     });
-  if (!response) throw stillWorkedOn('即梦还在制作这张图片', record);
+  if (!response) throw toFetch('即梦还在制作这张图片', record, { is_worked_on: true });
   const finished = { ...record, response };
   await engine.records.keep(finished);
   return { record: finished };
 }
 
-function stillWorkedOn(
+function toFetch(
   reason: string,
   { provider_request_id }: RequestRecord,
-  cause?: unknown,
+  more: { is_worked_on?: true; cause?: unknown },
 ): ProviderError {
   const message = `${reason}。下次开始制作时会继续取回，不会再次扣费`;
-  return new ProviderError(message, 'PROVIDER_IMAGE_PENDING', { reply: { provider_request_id }, cause });
+  return new ProviderError(message, 'PROVIDER_IMAGE_PENDING', { reply: { provider_request_id }, ...more });
 }
 
 /** An earlier record is one of a request that no service has accepted. */

@@ -175,7 +175,8 @@ test('a task that is not done, or can not be asked for, is fetched by the next c
   t.after(() => holdTasks(false));
   holdTasks(true);
   const tasks = await submissions(async () => {
-    await withPatience(t, 50, () => assert.rejects(open().generate(order), PENDING));
+    const slow = { ...PENDING, is_worked_on: true as const };
+    await withPatience(t, 50, () => assert.rejects(open().generate(order), slow));
     service.next('tasks', 'hang');
     const asked = service.taken('tasks', service.requests.tasks.length + 1);
     let isStopping = false;
@@ -186,12 +187,13 @@ test('a task that is not done, or can not be asked for, is fetched by the next c
     await asked;
     isStopping = true;
     await waiting;
-    service.next('tasks', { status: 500 });
-    await assert.rejects(open().generate(order), PENDING);
+    service.next('tasks', { status: 500 }, 'break-off', { status: 500 });
+    await assert.rejects(open().generate(order), { ...PENDING, message: /HTTP 500.*不会再次扣费/ });
     await channels.removeKey('own');
     await assert.rejects(open().generate(order), { ...PENDING, message: /没有密钥.*不会再次扣费/ });
     await channels.storeKey('own', JSON.stringify(KEYS));
     holdTasks(false);
+    service.next('tasks', { status: 500 });
     await open().generate({ ...order, query_only: true });
   });
   assert.equal(tasks.length, 1);

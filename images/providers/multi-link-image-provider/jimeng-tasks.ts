@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { ImageProfile } from '../../../contract/image-profiles.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { ProviderError } from '../provider-error.ts';
 import { type QueriedTask, queryTask, readCredential } from '../sop-jimeng/index.ts';
 import type { ImageTransport } from '../transport.ts';
 import { channelOf } from './bound-channel.ts';
@@ -28,6 +29,8 @@ type PictureAnswer = Extract<QueriedTask, { done: true }>['response'];
 
 /** Most tasks take less than a minute. With a slower one, the other pictures of a plan needn't wait. */
 export const PATIENCE = { task_ms: 180_000 };
+/** One after the other. A single one can be a moment without a network. */
+const MOST_FAILURES = 3;
 const WATCH_MS = 500;
 const USUAL_PAUSE_MS = 1000;
 const SHORTEST_PAUSE_MS = 10;
@@ -67,11 +70,16 @@ export async function awaitTask(task: Task, options: WaitOptions): Promise<Pictu
   const request: ImageTransport = (url, { signal, ...rest } = {}) =>
     options.request(url, { ...rest, signal: AbortSignal.any([stop.signal, ...(signal ? [signal] : [])]) });
   const deadline = performance.now() + PATIENCE.task_ms;
+  let failures = 0;
   let wait = Math.max(SHORTEST_PAUSE_MS, Number(task.channel.poll_interval_ms) || USUAL_PAUSE_MS);
   try {
     while (true) {
-      const answer = await ask(task, { ...options, request });
-      if (answer.done) return answer.response;
+      const answer = await ask(task, { ...options, request }).catch(error => {
+        failures += 1;
+        if (failures === MOST_FAILURES || isWithoutPicture(error)) throw error;
+      });
+      if (answer) failures = 0;
+      if (answer?.done) return answer.response;
       if (performance.now() + wait > deadline) return undefined;
       await pause(wait, undefined, { signal: stop.signal });
       wait = Math.min(wait * 1.5, Math.max(wait, LONGEST_PAUSE_MS));
@@ -82,6 +90,11 @@ export async function awaitTask(task: Task, options: WaitOptions): Promise<Pictu
   } finally {
     clearInterval(watch);
   }
+}
+
+/** Whether the task will never give a picture. After any other failure, it can be asked for again. */
+export function isWithoutPicture(failure: unknown): boolean {
+  return failure instanceof ProviderError && failure.code === 'PROVIDER_OUTCOME_UNKNOWN';
 }
 
 async function ask({ id, channel, source }: Task, options: TaskOptions): Promise<QueriedTask> {
