@@ -130,7 +130,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   return (
     <SuiteBar
       text={`重做 ${next.images} 张，付费 ${rangeText(next.paid)} 次`}
-      hint={now ?? '重做后再检查整套图片；直接验收就不重做'}
+      hint={now ?? `重做后再检查${plan.v2 ? '整套图片' : ''}；直接验收就不重做`}
     >
       <ImageStep icon={<PictureOutlined />} {...duringStep(step, 'asking')} onClick={goOn}>
         重做 {ids.length} 张

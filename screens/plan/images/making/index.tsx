@@ -48,7 +48,8 @@ export function SuiteInProduction({ editor, plan, view, production, made: takenO
   const { plans = [], pictures, read: follow } = production;
   const [chosen, choose] = useState<{ wall: 'planned' | 'made'; id?: string }>();
   const [opened, openPlan] = useState<boolean>();
-  const isPlanOpen = opened ?? !isOrderCurrent(state);
+  const isChosen = areChosenInEditor(job);
+  const isPlanOpen = !isChosen && (opened ?? !isOrderCurrent(state));
   const [areDetailsOpen, openDetails] = useState(false);
   const { kind: lastClick = 'success' } = state.outcomes[SUITE_PLACE] ?? {};
   // Why the last click has failed is newer than why the images have stopped.
@@ -73,7 +74,6 @@ export function SuiteInProduction({ editor, plan, view, production, made: takenO
     else if (isHandedOver(job)) await createVersion(product);
     openPlan(true);
   };
-  const isChosen = areChosenInEditor(job);
   const change = (image: string) =>
     isChosen
       ? editor.open('images')
@@ -100,12 +100,14 @@ export function SuiteInProduction({ editor, plan, view, production, made: takenO
       }
       actions={
         <div className="fold-buttons">
-          <FoldButton
-            name="图片规划"
-            note={lacks && <StatusTag kind="warning">{lacks}</StatusTag>}
-            isOpen={isPlanOpen}
-            open={openPlan}
-          />
+          {!isChosen && (
+            <FoldButton
+              name="图片规划"
+              note={lacks && <StatusTag kind="warning">{lacks}</StatusTag>}
+              isOpen={isPlanOpen}
+              open={openPlan}
+            />
+          )}
           <FoldButton name="制作明细" isOpen={areDetailsOpen} open={openDetails} />
         </div>
       }

@@ -77,14 +77,16 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
           </div>
         </>
       )}
-      {isPart(plan, slot) && plan.state !== 'accepted' && (
-        <p className="hint">由AI画，没有商品和文字。重做后，用到它的图片会重新绘制，不另收费。</p>
-      )}
       <OpenCall {...{ product, plan, slot, follow }} />
       {isDrawnHere(slot.production) ? (
         <DrawnImage {...{ plan, slot, change }} />
       ) : (
-        (canBeSentBack || needsExtraTry(plan, slot)) && <Reason key={slot.id} {...{ product, plan, slot }} />
+        (canBeSentBack || needsExtraTry(plan, slot)) && (
+          <>
+            {isPart(plan, slot) && <p className="hint">重做后，用到它的图片会重新绘制，绘制不收费。</p>}
+            <Reason key={slot.id} {...{ product, plan, slot }} />
+          </>
+        )
       )}
       <OutcomeInSight outcome={outcomes[placeOf(slot)]} />
     </div>
