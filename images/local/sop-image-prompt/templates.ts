@@ -9,8 +9,8 @@ export type TemplateKind = 'main' | 'detail';
 
 /** Of the files that come with the program. With other texts, nobody would know what was agreed with whoever draws. */
 export const hashes: Readonly<Record<TemplateKind, string>> = {
-  main: 'e1673d589eca1cdd8ea8d32e6beaf904a7602cc62a08621971a91bca631efb00',
-  detail: '8b0b21ab04a7dae0646c1be3e16c8c0660bccb8403705094ec606b2b641bc44d',
+  main: '88cc43b9a3ab46e63895e3496b18c57ab1684853aae2b70bffe54fd537d8a457',
+  detail: 'b9ff9b3694f83753da62ec73dc37578f4f18786723a3c6837beb6bd60d4aea1a',
 };
 
 /** Between these lines stands what is only about SKU images. */
