@@ -79,7 +79,6 @@ export function ImagePromptGenerator({ note, closed, preview, materials }: Props
 
 function Instruction({ preview }: { preview: ImagePromptPreview }) {
   const { prompt, characters, material_count, warning, attachment_fields } = preview;
-  const attached = attachment_fields.length > 0 && `长内容已完整放入附件：${attachment_fields.join('、')}。`;
   return (
     <section className="image-instruction" aria-label="制作指令">
       <header>
@@ -90,8 +89,13 @@ function Instruction({ preview }: { preview: ImagePromptPreview }) {
       </header>
       <Input.TextArea aria-label="指令内容" readOnly autoSize={{ minRows: 6, maxRows: 14 }} value={prompt} />
       <p className="hint" data-warning>
-        {[warning, attached].filter(Boolean).join(' ')}
+        {warning}
       </p>
+      {attachment_fields.length > 0 && (
+        <p className="hint" data-warning>
+          长内容已完整放入附件：{attachment_fields.join('、')}。
+        </p>
+      )}
       <p className="hint">
         这里只生成制作指令和资料包，不调用生图模型。指令检查通过不代表图片制作或图片验收完成。
       </p>

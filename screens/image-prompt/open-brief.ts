@@ -149,12 +149,13 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     if (!mode) return;
     try {
       const job = subject === OWN_DRAFT ? await readDraft(fresh) : await readProduct(subject);
-      const { modes, shared } = await instruct({ action: 'load', id: job.id }, READ_LIMIT);
+      const { modes, shared, notice } = await instruct({ action: 'load', id: job.id }, READ_LIMIT);
       if (!isNewest()) return;
       const brief = imageBriefForMode(job, mode, mergeSavedBrief(modes[mode], shared, mode));
       unanswered = [];
-      change({ stored: brief, brief });
       if (isOwnDraft(job)) change({ draft: job, local: typedIn(job) });
+      const text = [isOwnDraft(job) && job.notice, notice].filter(Boolean).join('；');
+      change({ stored: brief, brief, outcome: text ? { kind: 'warning', text } : null });
     } catch (failure) {
       if (isNewest()) change({ readFailure: userErrorText(failure) });
     }
@@ -230,7 +231,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
       return await action({ ...shownBrief(), token: preview.token });
     } catch (failure) {
       // The product has changed since. The instruction would tell something else.
-      if (/重新(?:预览|生成)/.test(failureText(failure))) {
+      if (/(?:重新|再)(?:预览|生成)/.test(failureText(failure))) {
         change({ preview: null });
         const { subject } = state();
         if (subject !== OWN_DRAFT) await openProduct(subject).read();
