@@ -26,6 +26,7 @@ export function BriefBar({ isClosed, hasInstruction, whenMade }: Props) {
   };
   const preview = async () => {
     if (await brief.preview()) whenMade();
+    else showLacking();
   };
   return (
     <footer className="image-brief-bar">
@@ -54,6 +55,11 @@ export function BriefBar({ isClosed, hasInstruction, whenMade }: Props) {
       </div>
     </footer>
   );
+}
+
+/** What is missing can be far above the buttons. */
+function showLacking(): void {
+  document.querySelector<HTMLElement>('.image-brief-fold:has([data-lacking="true"])')?.focus();
 }
 
 function OutcomeText() {

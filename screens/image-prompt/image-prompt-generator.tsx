@@ -6,7 +6,7 @@ import {
   imagePromptModeLabels,
   LONGEST_INSTRUCTION,
 } from '../../contract/image-briefs.ts';
-import { ClosedReasonContext, RunButton } from '../kit/actions/index.ts';
+import { ClosedReasonContext, changeAround, RunButton } from '../kit/actions/index.ts';
 import { Card } from '../kit/page/index.ts';
 import { BriefBar } from './brief-bar.tsx';
 import { ImageBriefForm } from './form/index.tsx';
@@ -34,6 +34,8 @@ export function ImagePromptGenerator({ note, closed, preview, materials }: Props
   const isBusy = useOpenBriefPart(state => state.work !== '');
   const [isFolded, fold] = useState(false);
   if (!mode || !brief) return null;
+  // As soon as something has changed, the seller sees the whole brief again.
+  const isOneLine = preview !== null && isFolded;
   return (
     <Card
       className="image-brief-card"
@@ -47,18 +49,20 @@ export function ImagePromptGenerator({ note, closed, preview, materials }: Props
     >
       {closed && <Alert className="alert-line" type="info" showIcon title={closed} />}
       <div className="image-brief-sections" inert={isBusy}>
-        {preview && isFolded ? (
+        {isOneLine && (
           <button
             type="button"
             className="image-brief-fold"
             aria-expanded={false}
-            onClick={() => fold(false)}
+            onClick={({ currentTarget }) => changeAround(currentTarget, () => fold(false))}
           >
             <strong>制作要求</strong>
             <span>{briefSummary(brief)}</span>
             <DownOutlined aria-hidden />
           </button>
-        ) : (
+        )}
+        {/* Its sections stay as the seller has left them. */}
+        <div hidden={isOneLine}>
           <ImageBriefForm
             mode={mode}
             values={brief}
@@ -67,7 +71,7 @@ export function ImagePromptGenerator({ note, closed, preview, materials }: Props
             locked={closed !== ''}
             attachments={materials}
           />
-        )}
+        </div>
       </div>
       {preview && <Instruction preview={preview} />}
       <ClosedReasonContext value={closed}>

@@ -14,6 +14,8 @@ import { createOpenBrief } from './open-brief.ts';
 let lost: string[];
 /** Why actions fail. */
 let failing: string;
+/** Until then, actions aren't answered. */
+let held: Promise<void> | undefined;
 let questions: string[];
 let agrees: boolean;
 let clipboard: string;
@@ -27,7 +29,7 @@ const ID = 'a'.repeat(64);
 
 beforeEach(() => {
   [lost, failing, questions, agrees, chosen] = [[], '', [], false, []];
-  [clipboard, disturbed] = ['', ''];
+  [clipboard, disturbed, held] = ['', '', undefined];
   localStorage.clear();
   root = testRoot();
   product = {
@@ -46,7 +48,9 @@ beforeEach(() => {
   const invoke = async (type: string, payload: ImagePromptAction) => {
     if (type === 'sop.get') return structuredClone(product);
     if (failing) throw new Error(failing);
+    const until = held;
     const answer = await instructions.answer(structuredClone(payload));
+    await until;
     const index = lost.indexOf(payload.action);
     if (index < 0) return structuredClone(answer);
     lost.splice(index, 1);
@@ -151,4 +155,19 @@ test('leaving saves, and asks before it drops what could not be saved', async ()
   assert.equal(await brief.leave(), true);
   assert.deepEqual(questions, ['离开并放弃修改？', '离开并放弃修改？']);
   assert.deepEqual([brief.hasUnsavedEdits(), brief.state().brief?.usage], [false, '带饭']);
+});
+
+test('a save that is answered late changes nothing in what was opened since', async () => {
+  const brief = newBrief();
+  await brief.choose('main');
+  brief.changeLocal({ name: '饭盒' });
+  const late = Promise.withResolvers<void>();
+  held = late.promise;
+  const saved = brief.save();
+  held = undefined;
+  await brief.choose('detail');
+  const { stored, draft } = brief.state();
+  late.resolve();
+  await saved;
+  assert.deepEqual([brief.state().stored, brief.state().draft, brief.state().work], [stored, draft, '']);
 });

@@ -92,7 +92,7 @@ const LAST_SUBJECT = 'image-prompt.selected';
 const LEAVE_MS = 3000;
 /** All files of the product are read. */
 const PREVIEW_LIMIT = { ...READ_LIMIT, limitMs: 120_000 } satisfies TimeLimit;
-/** They are copied to where the seller wants them. That can be a slow stick. */
+/** They are copied, too. */
 const EXPORT_LIMIT = {
   limitMs: 600_000,
   unanswered: '软件没有回应，资料包可能不完整。请再导出一次。',
@@ -102,7 +102,7 @@ const SAVING = '正在保存';
 const NO_LOCAL: LocalForm = { name: '', sku_text: '' };
 const NOTHING_OPEN = {
   ...{ draft: null, local: NO_LOCAL, stored: null, brief: null },
-  ...{ readFailure: '', preview: null, outcome: null },
+  ...{ readFailure: '', work: '', preview: null, outcome: null },
 } satisfies Partial<BriefState>;
 
 /** `ask` answers true when the seller agrees. */
@@ -111,10 +111,11 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     ...NOTHING_OPEN,
     mode: null,
     subject: readStored(LAST_SUBJECT) || OWN_DRAFT,
-    work: '',
   });
-  const reads = onlyNewest();
-  const inTurn = oneAtATime();
+  /** What is opened next doesn't wait for a save of the one before, and takes nothing from its answer. */
+  const openings = onlyNewest();
+  let isOpen = openings.begin();
+  let inTurn = oneAtATime();
   /** What was sent for the draft in saves without an answer. One of them may be stored. */
   let unanswered: LocalForm[] = [];
   let leaving: Promise<boolean> | null = null;
@@ -128,23 +129,35 @@ export function createOpenBrief(ask: Ask): OpenBrief {
 
   /** The same, but it waits until the one before has ended. */
   function runNext<T>(work: string, action: () => Promise<T>): Promise<T | undefined> {
+    const isStillOpen = isOpen;
     return inTurn(async () => {
+      if (!isStillOpen()) return undefined;
       change({ work, outcome: null });
       try {
         return await action();
       } catch (failure) {
         const text = userErrorText(failure);
-        change({ outcome: { kind: leavesDoubt(text) ? 'warning' : 'error', text } });
+        if (isStillOpen()) change({ outcome: { kind: leavesDoubt(text) ? 'warning' : 'error', text } });
         return undefined;
       } finally {
-        change({ work: '' });
+        if (isStillOpen()) change({ work: '' });
       }
     });
   }
 
+  /** The answer about the open brief. Fails when another one was opened meanwhile, so that nothing follows from it. */
+  async function answerOf<T>(answer: Promise<T>): Promise<T> {
+    const isStillOpen = isOpen;
+    const content = await answer;
+    if (!isStillOpen()) throw new Error('制作要求已经关闭');
+    return content;
+  }
+
   async function read(fresh = false): Promise<void> {
     const { mode, subject } = state();
-    const isNewest = reads.begin();
+    isOpen = openings.begin();
+    inTurn = oneAtATime();
+    const isNewest = isOpen;
     change(NOTHING_OPEN);
     if (!mode) return;
     try {
@@ -191,21 +204,21 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     const { brief, local, draft } = state();
     try {
       if (draft) unanswered.push(local);
-      const answer = await instruct<'draft' | 'preview'>({ action, ...shownBrief() }, limit);
+      const answer = await answerOf(instruct<'draft' | 'preview'>({ action, ...shownBrief() }, limit));
       const { local_job } = answer;
       unanswered = [];
       change({ stored: brief });
       if (local_job && draft) takeDraft({ ...local_job, preparation: withPictures(local_job, draft) }, local);
       return answer;
     } catch (failure) {
-      if (!draft || !(await hasArrived(draft))) throw failure;
+      if (!draft || state().draft !== draft || !(await hasArrived(draft))) throw failure;
       return send(action, limit);
     }
   }
 
   /** Whether an earlier save was stored although its answer was lost. Then the next one has to name the newer revision. */
   async function hasArrived(draft: LocalPromptJob): Promise<boolean> {
-    const stored = await instruct({ action: 'local_load' }, READ_LIMIT).catch(() => null);
+    const stored = await answerOf(instruct({ action: 'local_load' }, READ_LIMIT).catch(() => null));
     const isOurs = unanswered.some(sent => stored && isStoredIn(stored, sent));
     if (stored?.id !== draft.id || stored.revision <= draft.revision || !isOurs) return false;
     change({ draft: stored });
