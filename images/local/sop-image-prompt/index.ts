@@ -8,14 +8,8 @@ import {
 } from '../../../contract/image-briefs.ts';
 import type { JobView } from '../../../contract/listing-jobs.ts';
 import type { Desktop } from '../../../platform/desktop/index.ts';
-import {
-  bytesDigest,
-  currentDigest,
-  isDigest,
-  type KnownDigests,
-  writtenDigest,
-} from '../../../platform/digest.ts';
-import { BlockedFileError, fileNameFrom, insideFolder, replaceFile } from '../../../platform/files.ts';
+import { isDigest, type KnownDigests, writtenDigest } from '../../../platform/digest.ts';
+import { fileNameFrom, insideFolder } from '../../../platform/files.ts';
 import { keepPreview } from '../../../platform/preview-tokens.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { createTurns } from '../../../platform/turns.ts';
@@ -23,6 +17,7 @@ import { create as createDocument } from '../sop-prompt-docx/index.ts';
 import { isDraftId, isTyped, create as openDrafts, withForm } from '../sop-prompt-local.ts';
 import { readBriefs, saveBrief } from './briefs.ts';
 import { type Composition, compose } from './composition.ts';
+import { documentPlace, requireClosed, saveDocument } from './document-file.ts';
 import { exportFolder, type Instruction } from './export-folder.ts';
 import { type ImagePromptMaterial, type InstructedJob, listMaterials } from './materials.ts';
 import { settings as validated } from './settings.ts';
@@ -145,10 +140,10 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
         filters: [{ name: 'Word文档', extensions: ['docx'] }],
       });
       if (!chosen) return { cancelled: true };
-      const path = /\.docx$/i.test(chosen) ? chosen : `${chosen}.docx`;
+      const { path, folder } = documentPlace(chosen, request.token);
       return inTurn(request.id, async () => {
         const shown = await checked(request, '下载');
-        const folder = `${path.slice(0, -'.docx'.length)}_资料_${request.token.slice(0, 8)}`;
+        await requireClosed(path);
         const answer = await exported(shown, path, folder);
         await saveDocument(path, createDocument(shown.preview, shown.materials, folder));
         return answer;
@@ -244,14 +239,4 @@ function withDraft(job: InstructedJob, settings: ImagePromptSettings): ImageProm
 
 function fingerprintOf({ files }: Composition, materials: ImagePromptMaterial[]): string {
   return writtenDigest([[...files], materials.map(({ file, sha256 }) => [file, sha256])]);
-}
-
-async function saveDocument(path: string, document: Buffer): Promise<void> {
-  try {
-    await replaceFile(path, document);
-  } catch (error) {
-    if (!(error instanceof BlockedFileError)) throw error;
-    throw refuse('文档没有保存：同名文档正在其他程序中打开。请先关闭它，再保存一次');
-  }
-  if ((await currentDigest(path)) !== bytesDigest(document)) throw refuse('文档保存回读不一致');
 }

@@ -23,7 +23,7 @@ export function create(
     ...linesOf(prompt).map(line => paragraph(line, 'Prompt')),
     paragraph('完整文字资料', 'Heading1'),
     paragraph(ABOUT),
-    paragraph(basename(folder), 'Normal', '资料包：'),
+    paragraph(`资料包：${basename(folder)}`),
     ...read.flatMap(([name, text]) => [
       paragraph(name, 'Heading1'),
       ...linesOf(text)

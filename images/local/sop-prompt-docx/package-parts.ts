@@ -46,7 +46,7 @@ function stylesPart(): string {
       spacing('w:after="0" w:line="260" w:lineRule="auto"'),
       '<w:color w:val="595959"/><w:sz w:val="16"/>',
     ),
-    style('Prompt', 'Prompt', spacing('w:after="20" w:line="260" w:lineRule="auto"')),
+    style('Prompt', 'Prompt', spacing('w:after="100" w:line="276" w:lineRule="auto"')),
   ];
   return `${DECLARATION}<w:styles xmlns:w="${WORDS}">${usual}${styles.join('')}</w:styles>`;
 }

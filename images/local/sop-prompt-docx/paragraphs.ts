@@ -1,8 +1,9 @@
 /** The paragraph styles of the document, by their ids. */
 export type Style = 'Normal' | 'Title' | 'Heading1' | 'Heading2' | 'Heading3' | 'Bullet' | 'Prompt' | 'Data';
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: XML has no place for these, not even escaped.
-const NOT_IN_XML = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g;
+/** XML has no place for these, not even escaped. The last ones are halves of characters. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
+const NOT_IN_XML = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]|\p{Cs}/gu;
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
 /** In the texts of an instruction, these lines are headings. */
 const HEADINGS: readonly [pattern: RegExp, style: Style][] = [
@@ -11,21 +12,20 @@ const HEADINGS: readonly [pattern: RegExp, style: Style][] = [
   [/^#{2,6}\s+(.+)$/, 'Heading3'],
   [/^\*\*(.+)\*\*$/, 'Heading3'],
   [/^【(.+)】$/, 'Heading3'],
-  [/^- (.+)$/, 'Bullet'],
 ];
 /** Such as “画面：”, before what it names. */
-const LABEL = /^[\p{L}\p{N}]{1,12}：/u;
+const LABEL = /^[^：。，；“”]{1,30}：/;
+const ITEM = /^- /;
 
 export function xml(text: string): string {
-  return text
-    .toWellFormed()
-    .replace(NOT_IN_XML, '')
-    .replace(/[&<>"]/g, character => ESCAPES[character] ?? '');
+  return text.replace(NOT_IN_XML, '').replace(/[&<>"]/g, character => ESCAPES[character] ?? '');
 }
 
-/** `label` is the beginning of the text, in bold. */
-export function paragraph(text: string, style: Style = 'Normal', label = ''): string {
-  const runs = [label && run(label, '<w:rPr><w:b/></w:rPr>'), text && run(text)].join('');
+/** A label at its start is bold. */
+export function paragraph(text: string, style: Style = 'Normal'): string {
+  const [label = ''] = LABEL.exec(text) ?? [];
+  const rest = text.slice(label.length);
+  const runs = [label && run(label, '<w:rPr><w:b/></w:rPr>'), rest && run(rest)].join('');
   return `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr>${runs}</w:p>`;
 }
 
@@ -39,12 +39,11 @@ export function linesOf(text: string): string[] {
   return text.split(/\r\n|\r|\n/);
 }
 
-/** A line as it looks best: headings, items of a list, and labels in bold. */
+/** A line as it looks best: a heading, an item of a list, or a text. */
 export function styledLine(line: string): string {
   for (const [pattern, style] of HEADINGS) {
     const [, text] = pattern.exec(line) ?? [];
     if (text) return paragraph(text, style);
   }
-  const [label = ''] = LABEL.exec(line) ?? [];
-  return paragraph(line.slice(label.length), 'Normal', label);
+  return ITEM.test(line) ? paragraph(line.replace(ITEM, '•\t'), 'Bullet') : paragraph(line);
 }
