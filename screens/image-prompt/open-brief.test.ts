@@ -14,8 +14,8 @@ import { createOpenBrief } from './open-brief.ts';
 let lost: string[];
 /** Why actions fail. */
 let failing: string;
-/** Until then, actions aren't answered. */
-let held: Promise<void> | undefined;
+/** Called when a save was carried out. It is answered after that. */
+let whenSaved: (() => Promise<void>) | undefined;
 let questions: string[];
 let agrees: boolean;
 let clipboard: string;
@@ -29,7 +29,7 @@ const ID = 'a'.repeat(64);
 
 beforeEach(() => {
   [lost, failing, questions, agrees, chosen] = [[], '', [], false, []];
-  [clipboard, disturbed, held] = ['', '', undefined];
+  [clipboard, disturbed, whenSaved] = ['', '', undefined];
   localStorage.clear();
   root = testRoot();
   product = {
@@ -48,9 +48,8 @@ beforeEach(() => {
   const invoke = async (type: string, payload: ImagePromptAction) => {
     if (type === 'sop.get') return structuredClone(product);
     if (failing) throw new Error(failing);
-    const until = held;
     const answer = await instructions.answer(structuredClone(payload));
-    await until;
+    if (payload.action === 'draft') await whenSaved?.();
     const index = lost.indexOf(payload.action);
     if (index < 0) return structuredClone(answer);
     lost.splice(index, 1);
@@ -161,13 +160,12 @@ test('a save that is answered late changes nothing in what was opened since', as
   const brief = newBrief();
   await brief.choose('main');
   brief.changeLocal({ name: '饭盒' });
-  const late = Promise.withResolvers<void>();
-  held = late.promise;
-  const saved = brief.save();
-  held = undefined;
-  await brief.choose('detail');
-  const { stored, draft } = brief.state();
-  late.resolve();
-  await saved;
-  assert.deepEqual([brief.state().stored, brief.state().draft, brief.state().work], [stored, draft, '']);
+  let opened = brief.state();
+  whenSaved = async () => {
+    await brief.choose('detail');
+    opened = brief.state();
+  };
+  await brief.save();
+  assert.equal(opened.brief?.entry_mode, 'detail');
+  assert.equal(brief.state(), opened);
 });
