@@ -24,12 +24,14 @@ let disturbed: string;
 let root: string;
 let product: JobView;
 let chosen: string[];
+/** Where the seller wants the document. */
+let target: string | null;
 
 const ID = 'a'.repeat(64);
 
 beforeEach(() => {
   [lost, failing, questions, agrees, chosen] = [[], '', [], false, []];
-  [clipboard, disturbed, whenSaved] = ['', '', undefined];
+  [clipboard, disturbed, whenSaved, target] = ['', '', undefined, null];
   localStorage.clear();
   root = testRoot();
   product = {
@@ -43,7 +45,7 @@ beforeEach(() => {
     jobFolder: id => join(root, id),
     readProduct: async () => structuredClone(product),
     chooseFiles: async () => chosen,
-    chooseSaveTarget: async () => null,
+    chooseSaveTarget: async () => target,
   });
   const invoke = async (type: string, payload: ImagePromptAction) => {
     if (type === 'sop.get') return structuredClone(product);
@@ -108,7 +110,7 @@ test('what describes the product goes with the seller from one kind of images to
   brief.change({ usage: '带饭', color: '标题蓝色' });
   await brief.back();
   await brief.choose('sku');
-  assert.deepEqual([brief.state().brief?.usage, brief.state().brief?.color], ['带饭', '']);
+  assert.deepEqual([brief.state().brief?.usage, brief.state().brief?.sku_color], ['带饭', '标题蓝色']);
   await brief.choose('main');
   assert.equal(brief.state().brief?.color, '标题蓝色');
   // The next visit begins with the same product.
@@ -127,6 +129,9 @@ test('an instruction is handed over only as the seller sees it', async () => {
   assert.equal(brief.state().outcome?.kind, 'error');
   await brief.exportDocument();
   assert.equal(brief.state().outcome, null);
+  target = join(root, '指令.docx');
+  await brief.exportDocument();
+  assert.equal(brief.state().outcome?.paths?.[0], target);
 
   brief.change({ style: '场景展示' });
   assert.equal(brief.state().preview, null);

@@ -164,7 +164,9 @@ export function createOpenBrief(ask: Ask): OpenBrief {
       const job = subject === OWN_DRAFT ? await readDraft(fresh) : await readProduct(subject);
       const { modes, shared, notice } = await instruct({ action: 'load', id: job.id }, READ_LIMIT);
       if (!isNewest()) return;
-      const brief = imageBriefForMode(job, mode, mergeSavedBrief(modes[mode], shared, mode));
+      // The first brief of another kind begins with the colours of the main images.
+      const saved = modes[mode] ?? { color: modes.main?.color ?? '' };
+      const brief = imageBriefForMode(job, mode, mergeSavedBrief(saved, shared, mode));
       unanswered = [];
       if (isOwnDraft(job)) change({ draft: job, local: typedIn(job) });
       const text = [isOwnDraft(job) && job.notice, notice].filter(Boolean).join('；');
@@ -241,7 +243,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     // What was being typed has changed the brief only with the click.
     if (!preview) throw new Error('制作要求已经修改，请重新生成指令');
     try {
-      return await action({ ...shownBrief(), token: preview.token });
+      return await answerOf(action({ ...shownBrief(), token: preview.token }));
     } catch (failure) {
       // The product has changed since. The instruction would tell something else.
       if (/(?:重新|再)(?:预览|生成)/.test(failureText(failure))) {
@@ -359,7 +361,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
         if (hasEdits(state())) await save();
         const { draft, local } = state();
         if (!draft) return;
-        const { job } = await instruct({ action: 'local_attach', id: draft.id }, NO_LIMIT);
+        const { job } = await answerOf(instruct({ action: 'local_attach', id: draft.id }, NO_LIMIT));
         if (job.revision !== draft.revision) change({ preview: null });
         takeDraft(job, local);
       });
