@@ -1,7 +1,7 @@
 import { CopyOutlined, EyeOutlined, FileTextOutlined, FolderOpenOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { RunButton } from '../kit/actions/index.ts';
-import { useIsTyping } from '../kit/unsaved-texts.ts';
+import { refusedTextAtCursor, useIsTyping } from '../kit/unsaved-texts.ts';
 import { useOpenBrief, useOpenBriefPart } from './open-brief-context.ts';
 
 interface Props {
@@ -26,7 +26,8 @@ export function BriefBar({ isClosed, hasInstruction, whenMade }: Props) {
   };
   const preview = async () => {
     if (await brief.preview()) whenMade();
-    else showLacking();
+    // A refused text has the cursor already.
+    else if (!refusedTextAtCursor()) showLacking();
   };
   return (
     <footer className="image-brief-bar">
