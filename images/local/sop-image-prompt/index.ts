@@ -127,16 +127,17 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
     export: request =>
       inTurn(request.id, async () => {
         const shown = await checked(request);
-        const folder = insideFolder(folderOf(shown.job), request.token);
+        // Whoever gets the folder reads its name. Windows takes only short paths.
+        const name = `${nameOf(shown, 24)}_${request.token.slice(0, 8)}`;
+        const folder = insideFolder(folderOf(shown.job), name);
         return exported(shown, folder, folder);
       }),
 
     async docx(request) {
-      const { job, preview } = await inTurn(request.id, () => checked(request));
-      const name = fileNameFrom(preview.settings.name || job.preparation.name || '') || '商品';
+      const name = nameOf(await inTurn(request.id, () => checked(request)), 60);
       const chosen = await chooseSaveTarget({
         title: '保存图片制作指令',
-        suggestedName: `${name}-${imagePromptModeLabels[preview.mode]}.docx`,
+        suggestedName: `${name}.docx`,
         filters: [{ name: 'Word文档', extensions: ['docx'] }],
       });
       if (!chosen) return { cancelled: true };
@@ -220,6 +221,12 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
       return answer(request);
     },
   };
+}
+
+/** For files that are handed over, with so many characters of the product's name. */
+function nameOf({ job, preview }: Checked, most: number): string {
+  const product = fileNameFrom(preview.settings.name || job.preparation.name || '', most) || '商品';
+  return `${product}-${imagePromptModeLabels[preview.mode]}`;
 }
 
 /** A draft says itself which product it is. */
