@@ -1,0 +1,29 @@
+import { extname } from 'node:path';
+import type { ImagePromptMaterial } from './materials.ts';
+
+/** Pictures that hold texts, such as a photographed table. Nobody can draw a product from them. */
+const WRITTEN = /表|说明|截图|参数|资料|尺寸|清单|证书|报告/;
+/** Cameras and programs name files so. */
+const SAYS_NOTHING = /^(?:img|image|dsc|photo|pic|微信图片|照片|图片|商品|产品|主图|素材|副本|未标题)$/i;
+
+/** The photos of the product itself. The main photo comes first, and one that shows a single SKU is none. */
+export function productPhotos(materials: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  const photos = materials.filter(({ shows_product }) => shows_product);
+  const drawable = photos.filter(({ name }) => !WRITTEN.test(name));
+  const shown = drawable.length > 0 ? drawable : photos;
+  const main = shown.find(({ sku_ids }) => sku_ids.length === 0) ?? shown[0];
+  return main ? [main, ...shown.filter(photo => photo !== main)] : [];
+}
+
+/** The main photo, and those that the seller has named after what an image says. */
+export function photosAbout(text: string, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  return photos.filter((photo, index) => index === 0 || isNamedIn(text, photo));
+}
+
+/** "提手.jpg" in "提手可折叠". */
+export function isNamedIn(text: string, { name }: ImagePromptMaterial): boolean {
+  return name
+    .slice(0, name.length - extname(name).length)
+    .split(/[^\p{L}\p{N}]+/u)
+    .some(word => word.length > 1 && !/^\d+$/.test(word) && !SAYS_NOTHING.test(word) && text.includes(word));
+}
