@@ -117,7 +117,7 @@ function leftOf({ kind, tasks }: TaskGroup, shown: number): string | undefined {
 }
 
 function taskLine({ place, title, picture, words, photos }: ImageTask): string {
-  const told = [sentence(picture), `${wordsText(words)}。`];
+  const told = [picture && sentence(picture), `${wordsText(words)}。`];
   if (photos.length > 0) told.push(`照片：${photos.map(numberOf).join('、')}。`);
   return `${[place, title].filter(Boolean).join(' ')}：${told.join('')}`;
 }

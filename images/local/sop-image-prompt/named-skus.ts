@@ -14,14 +14,14 @@ function scoreOf(text: string, { code, name }: ToldSku): number {
   return values.join('').length;
 }
 
-/** "A1" isn't in "A12", and "40ml" isn't in "640ml". */
+/** "A1" isn't in "A12", "40ml" not in "640ml", and "15" not in "15.9". */
 function mentions(text: string, word: string): boolean {
   if (word === '') return false;
   const around = text.toLowerCase().split(word.toLowerCase());
   return around.slice(1).some((after, index) => {
-    const isCut =
-      (/\w$/.test(around[index] ?? '') && /^\w/.test(word)) || (/^\w/.test(after) && /\w$/.test(word));
-    return !isCut;
+    const before = around[index] ?? '';
+    const isCutBefore = /(?:\w|\d\.)$/.test(before) && /^\w/.test(word);
+    return !isCutBefore && !(/\w$/.test(word) && /^(?:\w|\.\d)/.test(after));
   });
 }
 
@@ -39,26 +39,4 @@ function skusInRange(text: string, skus: ToldSku[]): ToldSku[] {
   const [[from, ...fromMore], [to, ...toMore]] = [skusNamedIn(first, skus), skusNamedIn(last, skus)];
   if (!from || !to || others.length + fromMore.length + toMore.length > 0) return skusNamedIn(text, skus);
   return skus.slice(skus.indexOf(from), skus.indexOf(to) + 1);
-}
-
-/** A price that may stand on images, and the SKUs that it is for. Without any, it is for all of them. */
-export interface ToldPrice {
-  text: string;
-  skus: ToldSku[];
-}
-
-const PRICE = /[¥￥]\s*\d|\d\s*(?:元|块)/;
-
-export function pricesIn(text: string, skus: ToldSku[]): ToldPrice[] {
-  const lines = text.split(/[\n；;。]+/).flatMap(line => {
-    const parts = line.split(/[，、\s]+|,(?!\d)/).filter(part => part !== '');
-    return parts.every(part => PRICE.test(part)) ? parts : [line.trim()];
-  });
-  return lines.filter(line => line !== '').map(line => ({ text: line, skus: skusNamedIn(line, skus) }));
-}
-
-/** The price as it stands on the image of a SKU, which says already which one it is. */
-export function priceAlone({ text }: ToldPrice, { code, name }: ToldSku): string {
-  const word = [name, code].find(own => own !== '' && text.startsWith(own)) ?? '';
-  return text.slice(word.length).replace(/^[\s：:｜|，,-]+/, '') || text;
 }

@@ -1,5 +1,6 @@
 import { extname } from 'node:path';
 import type { ImagePromptMaterial } from './materials.ts';
+import type { ToldSku } from './told-product.ts';
 
 /** Pictures that hold texts, such as a photographed table. Nobody can draw a product from them. */
 const WRITTEN = /表|说明|截图|参数|资料|尺寸|清单|证书|报告/;
@@ -20,8 +21,14 @@ export function photosAbout(text: string, photos: ImagePromptMaterial[]): ImageP
   return photos.filter((photo, index) => index === 0 || isNamedIn(text, photo));
 }
 
+/** Those that show this SKU, and not the product in general. */
+export function ownPhotos({ id, code, name }: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  const shown = photos.filter(({ sku_ids }) => sku_ids.includes(id));
+  return shown.length > 0 ? shown : photos.filter(photo => isNamedIn(`${code} ${name}`, photo));
+}
+
 /** "提手.jpg" in "提手可折叠". */
-export function isNamedIn(text: string, { name }: ImagePromptMaterial): boolean {
+function isNamedIn(text: string, { name }: ImagePromptMaterial): boolean {
   return name
     .slice(0, name.length - extname(name).length)
     .split(/[^\p{L}\p{N}]+/u)

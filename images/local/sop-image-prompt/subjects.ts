@@ -7,6 +7,7 @@ import {
 } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
 import { directionOf } from '../../design/sop-image-director/compositions.ts';
+import { isName } from '../../design/sop-image-director/messages.ts';
 import { pictureOf } from '../../design/sop-image-director/pictures.ts';
 import { type ImagePromptMaterial, numberOf } from './materials.ts';
 
@@ -80,7 +81,7 @@ function shown(image: ImageSlot, words: string[], materials: ImagePromptMaterial
     const { visual_goal, role, framework } = design;
     const picture = visual_goal ?? pictureOf(kind, order, role, { role, lines: words, facts: [], keys: [] });
     return {
-      title: role_label.replace(BEFORE_NAME, ''),
+      title: isName(design.evidence_binding) ? '商品总览' : role_label.replace(BEFORE_NAME, ''),
       picture: ofText(picture.replace(QUOTED, '')),
       layout: ofText(DRAWABLE[framework.id] ?? directionOf(framework) ?? ''),
     };

@@ -86,7 +86,7 @@ function taskLines(
   return [
     '',
     `【${[place, title].filter(Boolean).join(' ')}】`,
-    `画面：${sentence(picture)}`,
+    ...(picture ? [`画面：${sentence(picture)}`] : []),
     ...(layout ? [`构图：${sentence(layout)}`] : []),
     `文字：${words.length > 0 ? words.map(word => `“${word}”`).join(' ') : '不加文字'}`,
     ...(photos.length > 0 ? [`照片：${photos.map(nameIn).join('、')}`] : []),

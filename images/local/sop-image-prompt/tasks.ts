@@ -1,8 +1,11 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import type { ImageKind, ImageSlot } from '../../../contract/image-suite.ts';
+import { fileNameFrom } from '../../../platform/files.ts';
+import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
 import type { ImagePromptMaterial } from './materials.ts';
-import { priceAlone, pricesIn, type ToldPrice, wantedSkus } from './named-skus.ts';
-import { isNamedIn } from './photos.ts';
+import { wantedSkus } from './named-skus.ts';
+import { ownPhotos } from './photos.ts';
+import { priceAlone, pricesIn, pricesOf, type ToldPrice } from './prices.ts';
 import { subjectOf } from './subjects.ts';
 import type { ToldProduct, ToldSku } from './told-product.ts';
 import { type PhotographedSubject, unplannedSubjects } from './unplanned.ts';
@@ -26,9 +29,10 @@ export interface TaskGroup {
 }
 
 const COMMON_OF_SKUS =
-  '每张只画一个SKU，款式和颜色照它的照片，整件入画，背景素净；各张的角度、大小和光线一致';
+  '每张只画一个SKU，款式和颜色照它的照片，整件入画，背景素净；各张的角度、大小和光线一致；没写件数的照照片，照片没拍到的东西不画';
+const NO_OWN_PHOTOS = '这些SKU没有单独的照片：外形照写明的照片，颜色和规格照文字';
 const NO_OWN_PHOTO = '没有单独的照片：外形照这张，颜色和规格照文字';
-const MORE = '从前面各张里选内容，换角度、远近或场景，不加文字；照片和文件名接着前面的';
+const MORE = '从前面选一张的内容，换角度、远近或场景再画，不加文字；照片同那一张，文件名接着编号';
 
 /** What has to be drawn, each image by itself: first as it is planned, and then from what else is known of the product. */
 export function tasksFor(product: ToldProduct, settings: ImagePromptSettings): TaskGroup[] {
@@ -49,7 +53,7 @@ function mainGroup(product: ToldProduct, settings: ImagePromptSettings, prices: 
   const subjects = [...planned, ...newSubjects('main', count, planned, product, settings)].slice(0, count);
   return {
     kind: 'main',
-    tasks: withExtras(subjects, product, settings, prices).map((subject, index) => ({
+    tasks: withExtras('main', subjects, product, settings, prices).map((subject, index) => ({
       ...subject,
       place: `第 ${index + 1} 张`,
       file: `主图_${String(index + 1).padStart(2, '0')}`,
@@ -61,16 +65,17 @@ function mainGroup(product: ToldProduct, settings: ImagePromptSettings, prices: 
 /** A long image is read from top to bottom: what the product is comes first, and what to heed comes last. */
 function detailGroup(product: ToldProduct, settings: ImagePromptSettings, prices: ToldPrice[]): TaskGroup {
   const { sets } = settings;
-  const all = plannedSubjects('detail', product);
-  const count = screensOf(all.length, settings);
-  const planned = all.slice(0, count);
+  const wanted = plannedSubjects('detail', product);
+  const count = screensOf(wanted.length, settings);
+  const planned = wanted.slice(0, count);
   const further = newSubjects('detail', count, planned, product, settings).slice(0, count - planned.length);
-  const end = planned.findIndex(({ title }) => LAST_TITLES.includes(title));
-  const subjects = end < 0 ? [...planned, ...further] : planned.toSpliced(end, 0, ...further);
+  const all = [...planned, ...further];
+  const isLast = ({ title }: PhotographedSubject) => LAST_TITLES.includes(title);
+  const subjects = further.length > 0 ? [...all.filter(one => !isLast(one)), ...all.filter(isLast)] : all;
   return {
     kind: 'detail',
     common: longImage(subjects.length, settings),
-    tasks: withExtras(subjects, product, settings, prices).map((subject, index) => ({
+    tasks: withExtras('detail', subjects, product, settings, prices).map((subject, index) => ({
       ...subject,
       place: `第 ${index + 1} 屏`,
     })),
@@ -125,20 +130,26 @@ function newSubjects(
   if (planned.length >= count) return [];
   const told = planned.flatMap(({ words }) => words);
   const isTold = (word: string) => told.some(other => other.includes(word) || word.includes(other));
+  const titles = new Set(planned.map(({ title }) => title));
   return unplannedSubjects(kind, count, product, settings)
     .slice(planned.length > 0 ? 1 : 0)
-    .filter(({ words }) => words.length === 0 || !words.every(isTold));
+    .filter(({ title, words }) => {
+      const isNew = words.length > 0 ? !words.every(isTold) : !titles.has(title);
+      titles.add(title);
+      return isNew;
+    });
 }
 
-/** What the seller wants on the images beside the planned texts. A first image without a word stays so when others have some. */
+/** What the seller wants on the images beside the planned texts. A first main image without a word stays so when others have some. */
 function withExtras(
+  kind: 'main' | 'detail',
   subjects: PhotographedSubject[],
   { name }: ToldProduct,
   { show_name, quantity_mode, quantity_text = '' }: ImagePromptSettings,
   prices: ToldPrice[],
 ): PhotographedSubject[] {
   const own = subjects.map(subject => ({ ...subject, words: subject.words.filter(word => word !== name) }));
-  const introducing = own.find(({ words }) => words.length > 0) ?? own[0];
+  const introducing = (kind === 'main' && own.find(({ words }) => words.length > 0)) || own[0];
   const hasWords = own.some(({ words }) => words.length > 0);
   return own.map(subject => {
     const words = [
@@ -154,22 +165,27 @@ function withExtras(
 function skuGroup(product: ToldProduct, settings: ImagePromptSettings, prices: ToldPrice[]): TaskGroup {
   const { sku_count, sku_targets, show_name, quantity_mode, quantity_text = '' } = settings;
   const skus = wantedSkus(product.skus, sku_targets) ?? product.skus;
+  const photos = new Map(skus.map(sku => [sku, ownPhotos(sku, product.photos)]));
+  const hasPhotos = [...photos.values()].some(({ length }) => length > 0);
   return {
     kind: 'sku',
-    common: COMMON_OF_SKUS,
+    common: hasPhotos ? COMMON_OF_SKUS : `${COMMON_OF_SKUS}；${NO_OWN_PHOTOS}`,
     tasks: skus.map((sku, index): ImageTask => {
-      const own = ownPhotos(sku, product);
-      const paid = prices.filter(price => price.skus.length === 0 || price.skus.includes(sku));
-      const contents = sku.contents ? `画出${sku.contents}，一件不多、一件不少` : '件数照照片';
+      const own = photos.get(sku) ?? [];
+      const told = [
+        sku.contents && `画出${sku.contents}，一件不多、一件不少`,
+        hasPhotos && own.length === 0 && NO_OWN_PHOTO,
+      ];
       return {
         place: sku.name || sku.code,
-        file: `SKU图_${sku.code || String(index + 1).padStart(2, '0')}`,
+        file: fileNameFrom(`SKU图_${sku.code || String(index + 1).padStart(2, '0')}`),
         title: '',
-        picture: own.length > 0 ? contents : `${contents}；${NO_OWN_PHOTO}`,
+        picture: told.filter(Boolean).join('；'),
         words: [
           ...(show_name === '是' ? [product.name] : []),
           ...(sku.text ? [sku.text] : []),
-          ...paid.map(price => priceAlone(price, sku)),
+          ...(isSet(sku) ? [sku.contents] : []),
+          ...pricesOf(sku, prices).map(price => priceAlone(price, sku)),
           ...(quantity_mode === '指定文字' ? [quantity_text] : []),
         ],
         photos: own.length > 0 ? own : product.photos.slice(0, 1),
@@ -181,9 +197,9 @@ function skuGroup(product: ToldProduct, settings: ImagePromptSettings, prices: T
   };
 }
 
-function ownPhotos(sku: ToldSku, { photos }: ToldProduct): ImagePromptMaterial[] {
-  const shown = photos.filter(({ sku_ids }) => sku_ids.includes(sku.id));
-  return shown.length > 0 ? shown : photos.filter(photo => isNamedIn(`${sku.code} ${sku.name}`, photo));
+/** Buyers choose between sets by what is in them. */
+function isSet({ contents, text }: ToldSku): boolean {
+  return /[、，,+＋]/.test(contents) && fitsImage(contents) && !text.includes(contents);
 }
 
 /** “第 7 至 10 张”, and “第 10 张” alone. */

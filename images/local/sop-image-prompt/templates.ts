@@ -9,7 +9,7 @@ export type TemplateKind = 'main' | 'detail';
 
 /** Of the files that come with the program. With other texts, nobody would know what was agreed with whoever draws. */
 export const hashes: Readonly<Record<TemplateKind, string>> = {
-  main: '8bfecfc9fdd8eafd0eb508f3f37abca0bfc15dc2dc91ecc4b6b3a6e71a78a7f4',
+  main: '2fc7e87349c9a37833cea4229ae1cdb2e180533cd615eda2c1721b5daa2b19a0',
   detail: 'a35f45d0c43fa2e25c80a4d1a37d57c6b602ebdace8be4dcfdd2bdd4ad90f7b4',
 };
 

@@ -13,8 +13,8 @@ import {
 } from '../../../contract/image-suite.ts';
 import { NAME_FIELD } from '../../design/sop-image-director/fact-topics.ts';
 import { build } from '../../design/sop-image-director/index.ts';
-import type { ImagePromptMaterial } from './materials.ts';
-import { photosAbout } from './photos.ts';
+import { type ImagePromptMaterial, numberOf } from './materials.ts';
+import { ownPhotos, photosAbout } from './photos.ts';
 import { type Subject, subjectOf } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
 
@@ -29,6 +29,8 @@ const MOST_DESIGNED = 100;
 /** Of what the seller has typed. More never fits on images, and it would take long to compare. */
 const MOST_SENTENCES = 60;
 const LONGEST_SENTENCE = 200;
+/** Texts on a single detail image. */
+const MOST_ON_ONE = 5;
 /** More of them can't be told apart beside each other. */
 const MOST_SPECS = 6;
 
@@ -42,19 +44,30 @@ export function unplannedSubjects(
   product: ToldProduct,
   brief: Brief,
 ): PhotographedSubject[] {
-  const { photos, materials } = product;
-  const [first, ...others] = designed(kind, count, product, brief).map(image => {
+  const { name, photos, materials } = product;
+  const isSingle = kind === 'detail' && count === 1;
+  const told = designed(kind, isSingle ? MOST_ON_ONE : count, product, brief).map(image => {
     const subject = subjectOf(image, materials);
-    return { ...subject, photos: photosAbout(subject.words.join(), photos) };
+    return { ...subject, photos: photosAbout(subject.words.filter(word => word !== name).join(), photos) };
   });
+  if (isSingle) return allInOne(told);
   return [
-    ...(first ? [first] : []),
-    ...others,
-    ...specs(product),
+    ...told,
+    ...choice(product),
     ...troubles(brief.problem, photos),
     ...angles(brief.angles, photos),
     ...views(photos),
   ];
+}
+
+/** A detail image that isn't long tells the most important of all. */
+function allInOne(told: PhotographedSubject[]): PhotographedSubject[] {
+  const words = told
+    .filter(({ title }) => title !== '包装清单')
+    .flatMap(subject => subject.words)
+    .slice(0, MOST_ON_ONE);
+  const picture = '整件商品占上面大半，最好认的一面朝着镜头；文字在下面一行一条';
+  return told.slice(0, 1).map(first => (words.length > 1 ? { ...first, picture, layout: '', words } : first));
 }
 
 function designed(kind: 'main' | 'detail', count: number, product: ToldProduct, brief: Brief): ImageSlot[] {
@@ -99,20 +112,24 @@ function shortened(text = ''): string {
   return sentences.slice(0, MOST_SENTENCES).join('；');
 }
 
-function specs({ skus, photos }: ToldProduct): PhotographedSubject[] {
-  const words = [...new Set(skus.map(({ text }) => text).filter(text => text !== ''))];
-  if (words.length < 2 || words.length > MOST_SPECS) return [];
-  const own = photos.filter(({ sku_ids }) => sku_ids.length > 0);
-  const picture = '各个规格并排，角度相同，文字写在各自下方；大小的差别照规格上的数字，没有数字就画一样大';
-  return [
-    { title: '规格', picture, words, photos: own.length > 0 ? own : photosAbout(words.join(), photos) },
-  ];
+/** Those that have photos of their own. Of others, nobody would know how they look beside each other. */
+function choice({ skus, photos }: ToldProduct): PhotographedSubject[] {
+  const shown = [...Map.groupBy(skus, sku => ownPhotos(sku, photos)[0])].flatMap(([photo, rows]) => {
+    const [first = [], ...others] = rows.map(({ text }) => text.split(' / '));
+    // "黑色" of "黑色 / 15" and "黑色 / 16".
+    const word = first.filter(value => others.every(values => values.includes(value))).join(' / ');
+    return photo && word ? [{ photo, word }] : [];
+  });
+  const words = new Set(shown.map(({ word }) => word));
+  if (words.size < 2 || words.size > MOST_SPECS || words.size < shown.length) return [];
+  const picture = '各款并排，角度、大小和光线一致，文字写在各自下方';
+  return [{ title: '可选款式', picture, words: [...words], photos: shown.map(({ photo }) => photo) }];
 }
 
 function troubles(problem = '', photos: ImagePromptMaterial[]): PhotographedSubject[] {
   return factPieces(shortened(problem)).map(trouble => ({
-    title: '解决的问题',
-    picture: `左右两格，同一个地方：左边没有这件商品，看得出“${trouble}”；右边用上了它，麻烦没有了`,
+    title: trouble,
+    picture: '左右两格，同一个地方：左边没有这件商品，看得出这个麻烦；右边用上了它，麻烦没有了',
     words: [],
     photos: photos.slice(0, 1),
   }));
@@ -142,27 +159,23 @@ function angles(chosen: string[], photos: ImagePromptMaterial[]): PhotographedSu
 }
 
 /** These need nothing but photos, and show nothing that isn't in them. */
-function views(photos: ImagePromptMaterial[]): PhotographedSubject[] {
-  const [main, ...others] = photos;
-  const alone = (title: string, picture: string) => ({
-    title,
-    picture,
-    words: [],
-    photos: main ? [main] : [],
-  });
+function views([main, ...others]: ImagePromptMaterial[]): PhotographedSubject[] {
+  if (!main) return [];
+  const alone = (title: string, picture: string) => ({ title, picture, words: [], photos: [main] });
   const seen = others
     .filter(({ sku_ids }) => sku_ids.length === 0)
     .map(photo => ({
-      title: '换个角度',
+      title: `照片 ${numberOf(photo)} 的角度`,
       picture: '角度、远近和商品的样子照这张照片，背景换成素净的浅色',
       words: [],
       photos: [photo],
     }));
   return [
-    alone('平时的样子', '商品放在平时用它的地方，占画面一半以上；周围的东西不超过三件，都不比它显眼'),
+    alone('使用场景', '商品放在平时用它的地方，占画面一半以上；周围的东西不超过三件，都不比它显眼'),
     ...seen.slice(0, 2),
-    alone('局部近景', '把照片里做工最清楚的一处放大，占满画面，看得清纹理'),
+    alone('局部细节', '把照片里做工最清楚的一处放大，占满画面，看得清纹理'),
     ...seen.slice(2),
+    alone('另一处细节', '换一处放大，和上一张近景不重复'),
     alone('留白', '商品靠画面一侧，另一侧是整块素净的空白'),
     alone('深浅对比', '角度和第一张相同，背景换成和商品深浅相反的纯色'),
     alone('侧光', '一束光从侧面照来，看得出表面的起伏；背景暗一些，商品仍然清楚'),

@@ -31,6 +31,7 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, gr
   const label = BRIEF_LABELS;
   const isOpenTarget = /^全部/.test(sku_targets ?? '') || wantedSkus(product.skus, sku_targets);
   const described: [string, string | undefined][] = [
+    ['展示角度', chosenText(settings.angles, settings.angles_custom)],
     ['目标人群与场景', settings.audience],
     ['已核实的卖点', settings.benefits],
     [label.usage, settings.usage],
@@ -56,7 +57,6 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, gr
     [label.brand_colors, settings.brand_colors],
     ['产品展示方式', chosenText(settings.display_types)],
     ['错落陈列方式', chosenText(settings.stagger, settings.stagger_custom)],
-    ['展示角度', chosenText(settings.angles, settings.angles_custom)],
     ['展示件数', settings.display_count],
     ['角度说明', settings.display_angles],
     ['陈列位置', arrangement_mode === '不同' ? '' : settings.arrangement],
@@ -74,7 +74,7 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, gr
 
 function saidIn({ skus }: ToldProduct, groups: TaskGroup[]): ReadonlySet<string> {
   const texts = [
-    ...groups.flatMap(({ tasks }) => tasks.flatMap(({ words }) => words)),
+    ...groups.flatMap(({ tasks }) => tasks.flatMap(({ title, words }) => [title, ...words])),
     ...skus.flatMap(({ code, name, contents }) => [code, name, contents]),
   ];
   return new Set(texts.flatMap(text => [text, ...text.split(BETWEEN_PIECES)]).map(text => text.trim()));
