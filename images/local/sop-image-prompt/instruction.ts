@@ -88,7 +88,9 @@ export function sizeOf(kind: TaskGroup['kind'], settings: ImagePromptSettings): 
 export function photosLine({ photos }: ToldProduct, settings: ImagePromptSettings): string {
   const [main] = photos;
   const appearance = shortAppearance(settings);
-  const kept = appearance ? `${appearance}，都不能改动` : '外形、颜色、印字和件数都不能改动';
+  // The colour can be another one for each SKU.
+  const usual = settings.entry_mode === 'sku' ? '外形、部件和印字' : '外形、颜色、印字和件数';
+  const kept = `${appearance ? `${appearance}，` : usual}都不能改动`;
   if (!main) return `这次没有附商品照片，拿到照片再画，不要凭文字想象商品。${appearance ? `${kept}。` : ''}`;
   const others = photos.length > 1 ? '其余照片用来看清别的角度和细节。' : '';
   return `商品以“${nameIn(main)}”为准：${kept}。${others}`;
@@ -131,9 +133,13 @@ export function sentence(text: string): string {
 }
 
 function closing(settings: ImagePromptSettings): string {
+  const { entry_mode } = settings;
   return [
     '其余直接安排：没有写到的由你决定，不用再问。',
-    '每张只讲一件事，相邻两张换角度或远近。文字只用引号里的，一字不差。',
+    ...(entry_mode === 'sku'
+      ? []
+      : [`${entry_mode === 'all' ? '主图和详情图' : ''}每张只讲一件事，相邻两张换角度或远近。`]),
+    '文字只用引号里的，一字不差。',
     `不增加照片里没有的配件、赠品、认证、品牌和水印，${textRules(settings)}。`,
     `照片按文件名开头的编号找；构图和文件名见“${TASKS_FILE}”，做法见“${RULES_FILE}”。未达标不得交付。`,
   ].join('');

@@ -34,9 +34,11 @@ export function priceAlone({ text }: ToldPrice, { code, name }: ToldSku): string
   const words = [code, name, ...name.split(/[/\s]+/), '其他', '其余', '全部', '所有'];
   let rest = text;
   for (const word of words) {
-    const after = rest.slice(word.length).replace(/^[\s：:｜|/，,-]+/, '');
-    if (word !== '' && rest.startsWith(word) && !/^[\w.]/.test(rest.slice(word.length)) && PRICE.test(after))
-      rest = after;
+    const after = rest.slice(word.length);
+    // "15" isn't the beginning of "15.9元".
+    const isNamed = word !== '' && rest.startsWith(word) && !(/\w$/.test(word) && /^[\w.]/.test(after));
+    const price = after.replace(/^[\s：:｜|/，,-]+/, '');
+    if (isNamed && PRICE.test(price)) rest = price;
   }
   return rest;
 }

@@ -4,6 +4,7 @@ import { withoutForbidden } from '../../../contract/forbidden-words.ts';
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { type ImageFact, type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
+import { NAME_FIELD } from '../../design/sop-image-director/fact-topics.ts';
 import { isForBuyers } from '../../design/sop-image-director/for-buyers.ts';
 import type { ImagePromptMaterial, InstructedJob } from './materials.ts';
 import { productPhotos } from './photos.ts';
@@ -73,7 +74,7 @@ function factsOf(job: InstructedJob, told: ToldSku[]): ToldFact[] {
       const only = fitting.size < skus.length ? told.filter(({ id }) => fitting.has(id)) : [];
       return { ...fact, value: factText(fact.value), only };
     })
-    .filter(({ field, value }) => value !== '' && isPublic(field, value));
+    .filter(({ field, value }) => value !== '' && field !== NAME_FIELD && isPublic(field, value));
 }
 
 function isPublic(field: string, value: string): boolean {
@@ -99,10 +100,14 @@ function skusOf(job: InstructedJob): ToldSku[] {
     }));
   return (job.form?.skus ?? []).map(sku => {
     const { id, code, source_quantity: quantity, source_unit } = sku;
-    const unit = factText(source_unit);
     return {
       ...{ id, code, name: skuValues(sku), text: withoutForbidden(skuImageText(sku)) },
-      contents: quantity && unit ? `${quantity}${unit}` : '',
+      contents: quantity ? contentsOf(quantity, factText(source_unit)) : '',
     };
   });
+}
+
+/** A single piece needs no word, unless it is a box or a roll. */
+function contentsOf(quantity: number, unit: string): string {
+  return unit || quantity > 1 ? `${quantity}${unit || '件'}` : '';
 }

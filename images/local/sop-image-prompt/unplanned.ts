@@ -89,7 +89,7 @@ function designed(kind: 'main' | 'detail', count: number, product: ToldProduct, 
 }
 
 function factsOf({ name, facts, skus }: ToldProduct, { benefits, usage, contents }: Brief): ImageFact[] {
-  const general = facts.filter(({ field, only }) => only.length === 0 && field !== NAME_FIELD);
+  const general = facts.filter(({ only }) => only.length === 0);
   // What differs from SKU to SKU is told with each of them.
   const packages = new Set(skus.map(sku => sku.contents));
   const inPackage = contents || (packages.size === 1 ? [...packages][0] : '');
@@ -114,16 +114,21 @@ function shortened(text = ''): string {
 
 /** Those that have photos of their own. Of others, nobody would know how they look beside each other. */
 function choice({ skus, photos }: ToldProduct): PhotographedSubject[] {
-  const shown = [...Map.groupBy(skus, sku => ownPhotos(sku, photos)[0])].flatMap(([photo, rows]) => {
-    const [first = [], ...others] = rows.map(({ text }) => text.split(' / '));
-    // "黑色" of "黑色 / 15" and "黑色 / 16".
-    const word = first.filter(value => others.every(values => values.includes(value))).join(' / ');
-    return photo && word ? [{ photo, word }] : [];
-  });
-  const words = new Set(shown.map(({ word }) => word));
-  if (words.size < 2 || words.size > MOST_SPECS || words.size < shown.length) return [];
+  const shown = [...Map.groupBy(skus, sku => ownPhotos(sku, photos)[0])].flatMap(([photo, rows]) =>
+    photo ? [{ photo, values: valuesOfAll(rows.map(({ text }) => text.split(' / '))) }] : [],
+  );
+  // Of "白色 / 大号" and "蓝色 / 大号", the colours make the difference.
+  const same = valuesOfAll(shown.map(({ values }) => values));
+  const words = shown.map(({ values }) => values.filter(value => !same.includes(value)).join(' / '));
+  const isClear = words.every(word => word !== '') && new Set(words).size === words.length;
+  if (!isClear || words.length < 2 || words.length > MOST_SPECS) return [];
   const picture = '各款并排，角度、大小和光线一致，文字写在各自下方';
-  return [{ title: '可选款式', picture, words: [...words], photos: shown.map(({ photo }) => photo) }];
+  return [{ title: '可选款式', picture, words, photos: shown.map(({ photo }) => photo) }];
+}
+
+/** "黑色" of "黑色 / 15" and "黑色 / 16". */
+function valuesOfAll([first = [], ...others]: string[][]): string[] {
+  return first.filter(value => others.every(values => values.includes(value)));
 }
 
 function troubles(problem = '', photos: ImagePromptMaterial[]): PhotographedSubject[] {
