@@ -1,18 +1,26 @@
 import { extname } from 'node:path';
+import { PHOTO_ROLE_NAMES } from '../../../contract/attachments.ts';
 import type { ImagePromptMaterial } from './materials.ts';
 import type { ToldSku } from './told-product.ts';
 
 /** Pictures that hold texts, such as a photographed table. Nobody can draw a product from them. */
 const WRITTEN = /表|说明|截图|参数|资料|尺寸|清单|证书|报告/;
+/** Sellers call the photo of the whole product so. */
+const WHOLE = /正面|整体|整件|全貌|全景|全图|主图/;
 /** Cameras and programs name files so. */
 const SAYS_NOTHING = /^(?:img|image|dsc|photo|pic|微信图片|照片|图片|商品|产品|主图|素材|副本|未标题)$/i;
 
-/** The photos of the product itself. The main photo comes first, and one that shows a single SKU is none. */
+/** The photos of the product itself. The first one shows best what it is, whatever its place in the list. */
 export function productPhotos(materials: ImagePromptMaterial[]): ImagePromptMaterial[] {
   const photos = materials.filter(({ shows_product }) => shows_product);
   const drawable = photos.filter(({ name }) => !WRITTEN.test(name));
   const shown = drawable.length > 0 ? drawable : photos;
-  const main = shown.find(({ sku_ids }) => sku_ids.length === 0) ?? shown[0];
+  const general = shown.filter(({ sku_ids }) => sku_ids.length === 0);
+  const main =
+    general.find(({ category }) => category === PHOTO_ROLE_NAMES.product_primary) ??
+    general.find(({ name }) => WHOLE.test(name)) ??
+    general[0] ??
+    shown[0];
   return main ? [main, ...shown.filter(photo => photo !== main)] : [];
 }
 

@@ -61,7 +61,7 @@ const DRAWABLE: Readonly<Record<string, string>> = {
   diagonal_action: '动作从画面一角伸向对角，手和商品碰到的地方看得清',
   whole_and_close_up: '整件商品在一侧，放大的一处在另一侧',
   evidence_focus: '画面只突出一处，文字紧挨着它',
-  structure_trace: '文字挨着说到的部位，用细线指过去；不把商品拆开画',
+  structure_trace: '文字用细线指到它说的部位；不把商品拆开画',
   state_pair: '两个状态左右并排，大小、角度和光线都一样',
   grouped_parts: '大件放中间，小件挨着它摆；不加赠品',
 };

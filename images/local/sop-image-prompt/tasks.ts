@@ -86,13 +86,17 @@ function detailGroup(product: ToldProduct, settings: ImagePromptSettings, prices
 /** How its parts become one image, and its files. */
 function longImage(screens: number, settings: ImagePromptSettings): string {
   const { detail_width, detail_height, slice_height, file_naming, format } = settings;
-  const each = Math.round(detail_height / screens);
-  const joined =
-    screens > 1 ? `从上往下接成一张长图，每屏高${detail_height % screens ? '约' : ''} ${each}` : '';
   const isCut = slice_height > 0 && slice_height < detail_height;
+  const each = detail_height / screens;
+  const isEven = Number.isInteger(isCut ? each / slice_height : each);
+  const height = isEven ? `每屏高 ${each}` : `各屏高度按内容定，总高 ${detail_height}`;
   const cut = `按${detail_width}*${slice_height}顺序切片，末片保留剩余高度，不拉伸`;
   const name = `文件名：详情图${isCut ? '_01' : ''}.${format.toLowerCase()}${isCut ? ' 起，从上往下编号' : ''}`;
-  return [joined, isCut ? cut : '不切片', file_naming ? '' : name].filter(part => part !== '').join('；');
+  return [
+    ...(screens > 1 ? [`从上往下接成一张长图，${height}`] : []),
+    isCut ? cut : '不切片',
+    ...(file_naming ? [] : [name]),
+  ].join('；');
 }
 
 const LAST_TITLES = ['包装清单', '包装售后', '注意事项'];
@@ -167,9 +171,11 @@ function skuGroup(product: ToldProduct, settings: ImagePromptSettings, prices: T
   const skus = wantedSkus(product.skus, sku_targets) ?? product.skus;
   const photos = new Map(skus.map(sku => [sku, ownPhotos(sku, product.photos)]));
   const hasPhotos = [...photos.values()].some(({ length }) => length > 0);
+  // With a single SKU, every photo shows it.
+  const isAlone = product.skus.length === 1;
   return {
     kind: 'sku',
-    common: hasPhotos ? COMMON_OF_SKUS : `${COMMON_OF_SKUS}；${NO_OWN_PHOTOS}`,
+    common: hasPhotos || isAlone ? COMMON_OF_SKUS : `${COMMON_OF_SKUS}；${NO_OWN_PHOTOS}`,
     tasks: skus.map((sku, index): ImageTask => {
       const own = photos.get(sku) ?? [];
       const told = [
