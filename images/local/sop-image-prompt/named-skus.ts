@@ -1,5 +1,8 @@
 import type { ToldSku } from './told-product.ts';
 
+/** No listing has more SKUs to be named, and each part is compared with all of them. */
+export const MOST_PARTS = 500;
+
 /** The SKUs that a text of the seller names best: by their codes, or by the values that buyers choose. */
 export function skusNamedIn(text: string, skus: ToldSku[]): ToldSku[] {
   const named = skus.map(sku => ({ sku, score: scoreOf(text, sku) })).filter(({ score }) => score > 0);
@@ -27,7 +30,8 @@ function mentions(text: string, word: string): boolean {
 
 /** "全部，除了蓝色" leaves out, and "A1 至 A9" has more than its two ends. Null when the words are for a person. */
 export function wantedSkus(skus: ToldSku[], targets = ''): ToldSku[] | null {
-  const named = new Set(targets.split(/[\n，,、；;。和]+/).flatMap(part => skusInRange(part, skus)));
+  const parts = targets.split(/[\n，,、；;。和]+/);
+  const named = new Set(parts.length <= MOST_PARTS ? parts.flatMap(part => skusInRange(part, skus)) : []);
   if (named.size === 0) return null;
   const isLeftOut = /除|不做/.test(targets);
   const wanted = skus.filter(sku => named.has(sku) !== isLeftOut);

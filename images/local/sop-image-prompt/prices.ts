@@ -1,4 +1,4 @@
-import { skusNamedIn } from './named-skus.ts';
+import { MOST_PARTS, skusNamedIn } from './named-skus.ts';
 import type { ToldSku } from './told-product.ts';
 
 /** A price that the seller wants on images, and the SKUs that it names. */
@@ -10,11 +10,13 @@ export interface ToldPrice {
 const PRICE = /[¥￥]\s*\d[\d.,]*|\d[\d.,]*\s*(?:元|块)/;
 const ALL_PRICES = new RegExp(PRICE, 'g');
 
+/** Empty when there are too many for images. */
 export function pricesIn(text: string, skus: ToldSku[]): ToldPrice[] {
   const lines = text.split(/[\n；;。]+/).flatMap(line => {
     const parts = line.split(/[，、\s]+|,(?!\d)/).filter(part => part !== '');
     return parts.every(part => PRICE.test(part)) ? parts : [line.trim()];
   });
+  if (lines.length > MOST_PARTS) return [];
   return (
     lines
       .filter(line => line !== '')

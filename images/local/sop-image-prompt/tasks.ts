@@ -36,8 +36,8 @@ const MORE = '从前面选一张的内容，换角度、远近或场景再画，
 
 /** What has to be drawn, each image by itself: first as it is planned, and then from what else is known of the product. */
 export function tasksFor(product: ToldProduct, settings: ImagePromptSettings): TaskGroup[] {
-  const { main_count, sku_count, include_detail, price_details = '' } = settings;
-  const prices = settings.show_price === '是' ? pricesIn(price_details, product.skus) : [];
+  const { main_count, sku_count, include_detail } = settings;
+  const prices = shownPrices(product, settings);
   // The others stand on the images of their SKUs.
   const general = sku_count > 0 ? prices.filter(({ skus }) => skus.length === 0) : prices;
   return [
@@ -45,6 +45,18 @@ export function tasksFor(product: ToldProduct, settings: ImagePromptSettings): T
     sku_count > 0 && skuGroup(product, settings, prices),
     include_detail && detailGroup(product, settings, general),
   ].filter(group => group !== false);
+}
+
+export function shownPrices(
+  { skus }: ToldProduct,
+  { show_price, price_details = '' }: ImagePromptSettings,
+): ToldPrice[] {
+  return show_price === '是' ? pricesIn(price_details, skus) : [];
+}
+
+/** What stands on every image with words. Nobody could read a long text there. */
+export function shownNote({ quantity_mode, quantity_text = '' }: ImagePromptSettings): string[] {
+  return quantity_mode === '指定文字' && fitsImage(quantity_text) ? [quantity_text] : [];
 }
 
 function mainGroup(product: ToldProduct, settings: ImagePromptSettings, prices: ToldPrice[]): TaskGroup {
@@ -149,7 +161,7 @@ function withExtras(
   kind: 'main' | 'detail',
   subjects: PhotographedSubject[],
   { name }: ToldProduct,
-  { show_name, quantity_mode, quantity_text = '' }: ImagePromptSettings,
+  settings: ImagePromptSettings,
   prices: ToldPrice[],
 ): PhotographedSubject[] {
   const own = subjects.map(subject => ({ ...subject, words: subject.words.filter(word => word !== name) }));
@@ -157,17 +169,16 @@ function withExtras(
   const hasWords = own.some(({ words }) => words.length > 0);
   return own.map(subject => {
     const words = [
-      ...(subject === introducing && show_name === '是' ? [name] : []),
+      ...(subject === introducing && settings.show_name === '是' ? [name] : []),
       ...subject.words,
       ...(subject === introducing ? prices.map(({ text }) => text) : []),
     ];
-    const isNoted = quantity_mode === '指定文字' && (words.length > 0 || !hasWords);
-    return { ...subject, words: isNoted ? [...words, quantity_text] : words };
+    return { ...subject, words: words.length > 0 || !hasWords ? [...words, ...shownNote(settings)] : words };
   });
 }
 
 function skuGroup(product: ToldProduct, settings: ImagePromptSettings, prices: ToldPrice[]): TaskGroup {
-  const { sku_count, sku_targets, show_name, quantity_mode, quantity_text = '' } = settings;
+  const { sku_count, sku_targets, show_name } = settings;
   const skus = wantedSkus(product.skus, sku_targets) ?? product.skus;
   const photos = new Map(skus.map(sku => [sku, ownPhotos(sku, product.photos)]));
   const hasPhotos = [...photos.values()].some(({ length }) => length > 0);
@@ -192,7 +203,7 @@ function skuGroup(product: ToldProduct, settings: ImagePromptSettings, prices: T
           ...(sku.text ? [sku.text] : []),
           ...(isSet(sku) ? [sku.contents] : []),
           ...pricesOf(sku, prices).map(price => priceAlone(price, sku)),
-          ...(quantity_mode === '指定文字' ? [quantity_text] : []),
+          ...shownNote(settings),
         ],
         photos: own.length > 0 ? own : product.photos.slice(0, 1),
       };

@@ -1,3 +1,4 @@
+import { factSentences } from '../../../contract/fact-pieces.ts';
 import {
   BRIEF_LABELS,
   type ImagePromptSettings,
@@ -7,7 +8,7 @@ import {
   STYLE_LEFT_OPEN,
 } from '../../../contract/image-briefs.ts';
 import { wantedSkus } from './named-skus.ts';
-import type { TaskGroup } from './tasks.ts';
+import { shownNote, shownPrices, type TaskGroup } from './tasks.ts';
 import type { ToldProduct } from './told-product.ts';
 
 export const COMMON_COLOR = '整套图片用同一组颜色：底色不超过两种，强调色只用一种，文字和底色反差清楚';
@@ -28,6 +29,7 @@ export function shortAppearance({ appearance = '' }: ImagePromptSettings): strin
 /** What the seller has said beside the images themselves, the most important first. What the images say already isn't repeated. */
 export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, groups: TaskGroup[]): Wish[] {
   const { sku_targets, sku_color, style, arrangement_mode, common_color, common_layout } = settings;
+  const { price_details, quantity_text } = settings;
   const label = BRIEF_LABELS;
   const isOpenTarget = /^全部/.test(sku_targets ?? '') || wantedSkus(product.skus, sku_targets);
   const described: [string, string | undefined][] = [
@@ -40,12 +42,25 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, gr
     ['每个SKU的供货内容', settings.contents],
   ];
   const said = saidIn(product, groups);
-  const isNew = ([, text = '']: [string, string | undefined]) =>
-    text.split(BETWEEN_PIECES).some(piece => piece.trim() !== '' && !said.has(piece.trim()));
+  const unsaid = (text = '') => {
+    const isNew = (sentence: string) =>
+      sentence.split(BETWEEN_PIECES).some(piece => piece.trim() !== '' && !said.has(piece.trim()));
+    const sentences = factSentences(text);
+    return sentences.every(isNew) ? text : sentences.filter(isNew).join('；');
+  };
   const all: [string, string | undefined][] = [
     [label.appearance, shortAppearance(settings) ? '' : settings.appearance],
     ['注意和不能宣传的内容', settings.restrictions],
     ['特别要求', settings.special],
+    // These usually stand on the images.
+    [
+      '价格',
+      settings.show_price === '是' && shownPrices(product, settings).length === 0 ? price_details : '',
+    ],
+    [
+      '数量说明',
+      settings.quantity_mode === '指定文字' && shownNote(settings).length === 0 ? quantity_text : '',
+    ],
     ['SKU图只做', isOpenTarget ? '' : sku_targets],
     [label.photo_notes, settings.photo_notes],
     [label.spec_notes, settings.spec_notes],
@@ -64,7 +79,7 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, gr
     [label.detail_arrangement, arrangement_mode === '不同' ? settings.detail_arrangement : ''],
     ['共同配色要求', common_color ? COMMON_COLOR : ''],
     ['共同构图要求', common_layout ? COMMON_LAYOUT : ''],
-    ...described.filter(isNew),
+    ...described.map(([label, text]): [string, string] => [label, unsaid(text)]),
     [label.file_naming, settings.file_naming],
     [label.save_location, settings.save_location],
     [label.delivery_time, settings.delivery_time],
