@@ -1,7 +1,7 @@
 import { type ImagePromptSettings, LONGEST_INSTRUCTION } from '../../../contract/image-briefs.ts';
 import { KIND_NAMES } from '../../../contract/image-suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { nameIn, numberOf } from './materials.ts';
+import { type ImagePromptMaterial, nameIn, numberOf } from './materials.ts';
 import { type ImageTask, numbered, type TaskGroup, unitOf } from './tasks.ts';
 import { textRules } from './templates.ts';
 import type { ToldProduct } from './told-product.ts';
@@ -119,12 +119,25 @@ function leftOf({ kind, tasks }: TaskGroup, shown: number): string | undefined {
 }
 
 function taskLine({ place, title, picture, words, photos }: ImageTask): string {
-  const told = [picture && sentence(picture), `${wordsText(words)}。`];
-  if (photos.length > 0) told.push(`照片：${photos.map(numberOf).join('、')}。`);
+  const sources = photoTexts(photos, numberOf).map(text => `${text}。`);
+  const told = [picture && sentence(picture), `${wordsText(words)}。`, ...sources];
   return `${[place, title].filter(Boolean).join(' ')}：${told.join('')}`;
 }
 
-export function wordsText(words: string[]): string {
+/** A photo that only shows a style isn't one of the product. */
+export function photoTexts(
+  photos: ImagePromptMaterial[],
+  naming: (photo: ImagePromptMaterial) => string,
+): string[] {
+  const [products, styles] = [true, false].map(shows =>
+    photos.filter(photo => photo.shows_product === shows),
+  );
+  const listed = (label: string, some: ImagePromptMaterial[] = []) =>
+    some.length > 0 ? [`${label}：${some.map(naming).join('、')}`] : [];
+  return [...listed('照片', products), ...listed('风格参考', styles)];
+}
+
+function wordsText(words: string[]): string {
   return words.length > 0 ? `文字${words.map(word => `“${word}”`).join('')}` : '不加文字';
 }
 

@@ -1,12 +1,13 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import type { ImageKind, ImageSlot } from '../../../contract/image-suite.ts';
+import { linesOf } from '../../../contract/image-texts.ts';
 import { fileNameFrom } from '../../../platform/files.ts';
 import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
 import type { ImagePromptMaterial } from './materials.ts';
 import { wantedSkus } from './named-skus.ts';
 import { ownPhotos } from './photos.ts';
 import { priceAlone, pricesIn, pricesOf, type ToldPrice } from './prices.ts';
-import { subjectOf } from './subjects.ts';
+import { subjectOf, themeOf } from './subjects.ts';
 import type { ToldProduct, ToldSku } from './told-product.ts';
 import { type PhotographedSubject, unplannedSubjects } from './unplanned.ts';
 
@@ -164,7 +165,11 @@ function withExtras(
   settings: ImagePromptSettings,
   prices: ToldPrice[],
 ): PhotographedSubject[] {
-  const own = subjects.map(subject => ({ ...subject, words: subject.words.filter(word => word !== name) }));
+  const own = subjects.map(subject => {
+    const words = subject.words.filter(word => word !== name);
+    // A headline alone says nothing.
+    return { ...subject, words: words.join() === subject.title ? [] : words };
+  });
   const introducing = (kind === 'main' && own.find(({ words }) => words.length > 0)) || own[0];
   const hasWords = own.some(({ words }) => words.length > 0);
   return own.map(subject => {
@@ -189,6 +194,8 @@ function skuGroup(product: ToldProduct, settings: ImagePromptSettings, prices: T
     common: hasPhotos || isAlone ? COMMON_OF_SKUS : `${COMMON_OF_SKUS}；${NO_OWN_PHOTOS}`,
     tasks: skus.map((sku, index): ImageTask => {
       const own = photos.get(sku) ?? [];
+      const planned = product.images.find(({ kind, sku_ids }) => kind === 'sku' && sku_ids.includes(sku.id));
+      const texts = planned ? linesOf(planned.copy) : [];
       const told = [
         sku.contents && `画出${sku.contents}，一件不多、一件不少`,
         hasPhotos && own.length === 0 && NO_OWN_PHOTO,
@@ -198,9 +205,10 @@ function skuGroup(product: ToldProduct, settings: ImagePromptSettings, prices: T
         file: fileNameFrom(`SKU图_${sku.code || String(index + 1).padStart(2, '0')}`),
         title: '',
         picture: told.filter(Boolean).join('；'),
+        ...(planned?.manual_theme && { layout: themeOf(planned.manual_theme) }),
         words: [
           ...(show_name === '是' ? [product.name] : []),
-          ...(sku.text ? [sku.text] : []),
+          ...(texts.length > 0 ? texts : [sku.text].filter(text => text !== '')),
           ...(isSet(sku) ? [sku.contents] : []),
           ...pricesOf(sku, prices).map(price => priceAlone(price, sku)),
           ...shownNote(settings),
