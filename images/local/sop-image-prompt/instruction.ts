@@ -5,15 +5,13 @@ import { type ImagePromptMaterial, nameIn, numberOf } from './materials.ts';
 import { type ImageTask, numbered, type TaskGroup, unitOf } from './tasks.ts';
 import { textRules } from './templates.ts';
 import type { ToldProduct } from './told-product.ts';
-import { shortAppearance, type Wish } from './wishes.ts';
+import { isShort, shortAppearance, type Wish } from './wishes.ts';
 
 export const TASKS_FILE = '逐张要求.txt';
 export const RULES_FILE = '本次执行要求.md';
 
 /** The images come first, but what the seller wants beside them has its place, too. */
 const MOST_FOR_WISHES = 500;
-/** Sellers can type any. */
-const LONGEST_PLATFORM = 20;
 
 /** Everything in one text that image tools take. What is too long for it stands in the files, and nothing is cut. */
 export function instructionFor(
@@ -29,26 +27,28 @@ export function instructionFor(
   const lengthOf = (lines: string[]) => [...textOf(lines)].length;
 
   const wished = wishes.map(([label, text]) => ({ label, line: `${label}：${sentence(text)}` }));
-  const forWishes = Math.min(MOST_FOR_WISHES, [...wished.map(({ line }) => line).join('\n')].length);
-  const shown = groups.map(() => 0);
-  const lines = () => groups.flatMap((group, index) => groupLines(group, shown[index] as number, isOnly));
+  const short = wished.map(({ line }) => [...line].length + 1).filter(length => length <= MOST_FOR_WISHES);
+  const forWishes = Math.min(
+    MOST_FOR_WISHES,
+    short.reduce((sum, length) => sum + length, 0),
+  );
+  const linesWith = (shown: number[]) =>
+    groups.flatMap((group, index) => groupLines(group, shown[index] ?? 0, isOnly));
+  let shown = groups.map(() => 0);
+  const fits = (more: number[]) =>
+    groups.every(({ tasks }, index) => tasks.length >= (more[index] ?? 0)) &&
+    lengthOf(linesWith(more)) + forWishes <= LONGEST_INSTRUCTION;
   // One of each kind in turn, so that none of them stands in the attachment alone.
-  const open = new Set(groups.keys());
-  while (open.size > 0)
-    for (const index of open) {
-      const before = shown[index] as number;
-      shown[index] = before + 1;
-      if (
-        before < (groups[index] as TaskGroup).tasks.length &&
-        lengthOf(lines()) + forWishes < LONGEST_INSTRUCTION
-      )
-        continue;
-      shown[index] = before;
-      open.delete(index);
+  for (let before: number[] | undefined; before !== shown; ) {
+    before = shown;
+    for (const [index, count] of before.entries()) {
+      const more = shown.with(index, count + 1);
+      if (fits(more)) shown = more;
     }
+  }
 
-  const chosen = lines();
-  const left = groups.flatMap((group, index) => leftOf(group, shown[index] as number) ?? []);
+  const chosen = linesWith(shown);
+  const left = groups.flatMap((group, index) => leftOf(group, shown[index] ?? 0) ?? []);
   for (const { label, line } of wished)
     if (lengthOf([...chosen, line]) <= LONGEST_INSTRUCTION) chosen.push(line);
     else left.push(label);
@@ -72,7 +72,7 @@ export function introduction(
   });
   const isOnly = parts.length === 1;
   const wanted = parts.map(({ what, size }) => (isOnly ? `${what}，${size}` : `${what}（${size}）`));
-  const used = platform && [...platform].length <= LONGEST_PLATFORM ? `，用于${platform}` : '';
+  const used = platform && isShort(platform) ? `，用于${platform}` : '';
   return `为“${name}”制作 ${wanted.join('、')}，${format}${used}。`;
 }
 
