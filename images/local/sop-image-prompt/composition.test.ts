@@ -13,6 +13,7 @@ test('strangers learn no cost, no supplier and no store', async () => {
     facts: [
       ['材质', '牛津布'],
       ['成本', '3.21'],
+      ['库存', '3'],
       ['厂家', '义乌小王'],
       ['说明', '联系 13800001111'],
       ['特点', '好物旗舰店同款'],
@@ -23,10 +24,10 @@ test('strangers learn no cost, no supplier and no store', async () => {
       store_overrides: { 好物旗舰店: { A1: { price: 88.88, stock: 1 } } },
     },
   });
-  const { files } = await instruct(job, brief('all', { benefits: '好物旗舰店同款；加厚底板' }));
+  const { files } = await instruct(job, brief('all', { benefits: '好物旗舰店同款；加厚底板；3个隔层' }));
   const told = [...files.values()].join('\n');
   for (const secret of secrets) assert.ok(!told.includes(secret), secret);
-  for (const known of ['牛津布', '加厚底板']) assert.ok(told.includes(known), known);
+  for (const known of ['牛津布', '加厚底板', '3个隔层']) assert.ok(told.includes(known), known);
 });
 
 test('an instruction has at most 2000 characters, and what is left out stands whole in the attachment', async () => {

@@ -21,7 +21,7 @@ export function instructionFor(
   settings: ImagePromptSettings,
 ): { prompt: string; left: string[] } {
   const head = [introduction(product, groups, settings), photosLine(product, settings)];
-  const end = closing(settings);
+  const end = closing(product, settings);
   const isOnly = groups.length === 1;
   const textOf = (lines: string[]) => [...head, ...lines, end].join('\n');
   const lengthOf = (lines: string[]) => [...textOf(lines)].length;
@@ -145,7 +145,7 @@ export function sentence(text: string): string {
   return /[。！？!?]$/.test(text) ? text : `${text}。`;
 }
 
-function closing(settings: ImagePromptSettings): string {
+function closing({ photos }: ToldProduct, settings: ImagePromptSettings): string {
   const { entry_mode } = settings;
   return [
     '其余直接安排：没有写到的由你决定，不用再问。',
@@ -154,6 +154,7 @@ function closing(settings: ImagePromptSettings): string {
       : [`${entry_mode === 'all' ? '主图和详情图' : ''}每张只讲一件事，相邻两张换角度或远近。`]),
     '文字只用引号里的，一字不差。',
     `不增加照片里没有的配件、赠品、认证、品牌和水印，${textRules(settings)}。`,
-    `照片按文件名开头的编号找；构图和文件名见“${TASKS_FILE}”，做法见“${RULES_FILE}”。未达标不得交付。`,
+    photos.length > 0 ? '照片按文件名开头的编号找；' : '',
+    `构图和文件名见“${TASKS_FILE}”，做法见“${RULES_FILE}”。未达标不得交付。`,
   ].join('');
 }

@@ -11,9 +11,11 @@ import type { ImageTask, TaskGroup } from './tasks.ts';
 import type { ToldProduct, ToldSku } from './told-product.ts';
 
 const COMMON_OF_SKUS =
-  '每张只画一个SKU，款式和颜色照它的照片，整件入画，背景素净；各张的角度、大小和光线一致；没写件数的照照片，照片没拍到的东西不画';
+  '每张只画一个SKU，款式和颜色照它的照片，整件入画，背景素净；各张的角度、大小和光线一致；没写件数的照照片，照片没拍到的东西不画，由文字说明';
 const NO_OWN_PHOTOS = '这些SKU没有单独的照片：外形照写明的照片，颜色和规格照文字';
 const NO_OWN_PHOTO = '没有单独的照片：外形照这张，颜色和规格照文字';
+
+const SEVERAL = /[、，,+＋]/;
 
 /** Buyers compare these images with each other, so all of them are described together. */
 export function skuGroup(
@@ -36,7 +38,7 @@ export function skuGroup(
       const planned = product.images.find(({ kind, sku_ids }) => kind === 'sku' && sku_ids.includes(sku.id));
       const texts = planned ? linesOf(planned.copy) : [];
       const told = [
-        sku.contents && `画出${sku.contents}，一件不多、一件不少`,
+        sku.contents && `画出${sku.contents}${isOnePiece(sku) ? '' : '，一件不多、一件不少'}`,
         hasPhotos && own.length === 0 && NO_OWN_PHOTO,
       ];
       return {
@@ -61,7 +63,12 @@ export function skuGroup(
   };
 }
 
+/** "鱼竿1支". */
+function isOnePiece({ contents }: ToldSku): boolean {
+  return /^\D*1\D*$/.test(contents) && !SEVERAL.test(contents);
+}
+
 /** Buyers choose between sets by what is in them. */
 function isSet({ contents, text }: ToldSku): boolean {
-  return /[、，,+＋]/.test(contents) && fitsImage(contents) && !text.includes(contents);
+  return SEVERAL.test(contents) && fitsImage(contents) && !text.includes(contents);
 }

@@ -104,7 +104,9 @@ function shown(image: ImageSlot, words: string[], materials: ImagePromptMaterial
   return { title: role_label, picture: image.scene };
 }
 
-/** A picture speaks of "说到的地方". Here, its text comes after it. */
+/** A planned picture speaks of "说到的地方", and a use is named only by its text. Here, the text comes after the picture. */
 function ofText(picture: string): string {
-  return picture.replace(/(?<!文字|话)说到的/g, '文字说到的');
+  return picture
+    .replace(/(?<!文字|话)说到的/g, '文字说到的')
+    .replace('商品正派上用场', '商品正用在文字说的场合');
 }
