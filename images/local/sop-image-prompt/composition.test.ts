@@ -100,6 +100,32 @@ test('a long image ends with what buyers have to heed, and says once that its pa
   assert.match(prompt, /第 6 屏 注意事项.*“不可机洗”/);
 });
 
+test('a planned image keeps its texts and the wish of the seller, and one that waits stays out', async () => {
+  const image = {
+    kind: 'main',
+    sku_ids: [],
+    reference_ids: ['blue'],
+    image_type: 'standard_hero',
+    scene: '',
+  };
+  const job = planned();
+  job.preparation.operation_plan = {
+    adopted: {
+      images: [
+        { ...image, order: 2, copy: '收纳箱\\n装得下冬被', manual_theme: '放在床尾' },
+        { ...image, order: 1, copy: '等资料', needs_input: true },
+        { ...image, order: 3, kind: 'sku', sku_ids: ['A2'], copy: '天蓝色' },
+      ],
+    },
+  } as never;
+  const prices = { show_price: '是', price_details: '白色 29元；其他 35元' };
+  const { prompt } = await instruct(job, brief('all', { main_count: 1, ...prices }));
+  assert.match(prompt, /主图第 1 张 .*构图按这个想法：放在床尾。文字“装得下冬被”。照片：03。/);
+  assert.match(prompt, /SKU图 白色 \/ 大号：文字“白色 \/ 大号”“29元”。照片：02。/);
+  assert.match(prompt, /SKU图 蓝色 \/ 大号：文字“天蓝色”“35元”。照片：03。/);
+  assert.doesNotMatch(prompt, /等资料|其他 35元/);
+});
+
 test('only the templates of the program are used', async t => {
   const resources = join(import.meta.dirname, '../../../resources');
   const folder = await mkdtemp(join(tmpdir(), 'templates-'));

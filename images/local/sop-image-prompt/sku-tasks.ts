@@ -40,13 +40,13 @@ export function skuGroup(
       const told = [
         sku.contents && `画出${sku.contents}${isOnePiece(sku) ? '' : '，一件不多、一件不少'}`,
         hasPhotos && own.length === 0 && NO_OWN_PHOTO,
+        planned?.manual_theme && themeOf(planned.manual_theme),
       ];
       return {
         place: sku.name || sku.code,
         file: fileNameFrom(`SKU图_${sku.code || String(index + 1).padStart(2, '0')}`),
         title: '',
         picture: told.filter(Boolean).join('；'),
-        ...(planned?.manual_theme && { layout: themeOf(planned.manual_theme) }),
         words: [
           ...(show_name === '是' ? [product.name] : []),
           ...(texts.length > 0 ? texts : [sku.text].filter(text => text !== '')),

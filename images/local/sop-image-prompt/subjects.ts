@@ -71,12 +71,13 @@ export function subjectOf(image: ImageSlot, materials: ImagePromptMaterial[]): S
   const words = linesOf(image.copy);
   const { manual_theme } = image;
   const subject = { ...shown(image, words, materials), words };
-  return manual_theme ? { ...subject, layout: themeOf(manual_theme) } : subject;
+  if (!manual_theme) return subject;
+  return { ...subject, picture: `${subject.picture}；${themeOf(manual_theme)}`, layout: '' };
 }
 
 /** What the seller wants for an image counts more than its planned layout. */
 export function themeOf(theme: string): string {
-  return `按这个想法：${theme}`;
+  return `构图按这个想法：${theme}`;
 }
 
 function shown(image: ImageSlot, words: string[], materials: ImagePromptMaterial[]): Omit<Subject, 'words'> {

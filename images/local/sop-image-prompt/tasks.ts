@@ -31,8 +31,9 @@ const MORE = '从前面选一张的内容，换角度、远近或场景再画，
 export function tasksFor(product: ToldProduct, settings: ImagePromptSettings): TaskGroup[] {
   const { main_count, sku_count, include_detail } = settings;
   const prices = shownPrices(product, settings);
-  // The others stand on the images of their SKUs.
-  const general = sku_count > 0 ? prices.filter(({ skus }) => skus.length === 0) : prices;
+  // A price for "其他" means nothing on an image of all SKUs.
+  const isForAll = sku_count === 0 || prices.every(({ skus }) => skus.length === 0);
+  const general = isForAll ? prices : [];
   return [
     main_count > 0 && mainGroup(product, settings, general),
     sku_count > 0 && skuGroup(product, settings, prices),
