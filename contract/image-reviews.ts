@@ -1,6 +1,13 @@
 import type { DraftSku } from './drafts.ts';
 import type { ImageDesign, VisualDna } from './image-designs.ts';
-import type { CountContract, DetailType, ImageKind, ImageSlot, SlotRecipe } from './image-suite.ts';
+import type {
+  CountContract,
+  DetailType,
+  ImageInProduction,
+  ImageKind,
+  ImageSlot,
+  SlotRecipe,
+} from './image-suite.ts';
 import type { T1Card } from './marketing-image.ts';
 import type { ProductFact } from './preparation.ts';
 import type { StoreStyleVisual } from './store-styles.ts';
@@ -67,6 +74,10 @@ export interface SlotReviewContext extends ReviewedProduct {
       recipe?: SlotRecipe;
       background_is_not_product: true;
     };
+    /** The next ones are only in a part that a model has painted for such an image: a scene for a card, or a background. */
+    scene_card?: Pick<T1Card, 'card_id' | 'label' | 'fact_source'> & { primary_quantity?: number };
+    detail_background?: SlotRecipe['visual'];
+    change_contract?: ImageInProduction['change_contract'];
     /** A marketing image with cards. */
     template?: { template_id: 'T1'; recipe_version: 1; cards?: T1Card[]; sales_statement: string };
   };

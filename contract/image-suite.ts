@@ -201,8 +201,8 @@ export interface ImageInProduction extends ImageSlot {
   /** The picture is the background of a detail image. */
   detail_background?: { parent_slot_id: string; visual: SlotRecipe['visual'] };
   /** The image gets these scenes, or this background. */
-  scene_cards?: ImageInProduction[];
-  detail_visual?: ImageInProduction;
+  scene_cards?: object[];
+  detail_visual?: object;
   /** What was wrong with the last attempt. */
   retry_issues?: (string | { reason?: string; message?: string })[];
   /** What the next one may change, and what it has to. */

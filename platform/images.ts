@@ -27,6 +27,8 @@ export interface ImageSize {
 export interface Picture extends ImageSize {
   /** Changes the size. Without a height, the proportions stay. */
   resize(size: { width: number; height?: number }): Promise<Picture>;
+  /** Fills a size. What doesn't fit is cut off, the same on both sides. */
+  cover(size: ImageSize): Promise<Picture>;
   /** With a plain text in the lower right corner. */
   watermark(text: string): Promise<Picture>;
   png(): Promise<Buffer>;
@@ -156,6 +158,9 @@ function picture(sharp: SharpLibrary, { data, ...raw }: RawPicture): Picture {
     async resize(size) {
       const scaledHeight = size.height ?? Math.max(1, Math.round((height * size.width) / width));
       return picture(sharp, await rawPicture(image().resize(size.width, scaledHeight, { fit: 'fill' })));
+    },
+    async cover(size) {
+      return picture(sharp, await rawPicture(image().resize({ ...size, fit: 'cover' })));
     },
     async watermark(text) {
       // Copied texts can have signs that nobody sees.

@@ -8,6 +8,8 @@ import type { DraftSku } from '../../contract/drafts.ts';
 import type { RejectedSlot, Settlement, Unsettled } from '../../contract/image-decisions.ts';
 import type { DraftEdit } from '../../contract/image-plans.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../contract/image-production.ts';
+import type { ImageProfile } from '../../contract/image-profiles.ts';
+import { withParts } from '../../contract/painted-parts.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import { ORDERED_IMAGE_TYPES, type ProductPlan } from '../../contract/product-plan.ts';
 import { ARK } from '../../contract/service-addresses.ts';
@@ -23,7 +25,7 @@ import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
 import { openImageService } from '../../tests/setup/image-service.ts';
 import { requestFolder } from '../../workbench/preparation/files/index.ts';
 import { openProposal } from './test-plan.ts';
-import type { Between } from './test-service.ts';
+import type { Between, openService } from './test-service.ts';
 
 const CHANNEL = 'own';
 /** What templates draw. */
@@ -90,31 +92,29 @@ export async function openOrderedImages(t: TestContext, between?: Between) {
   return { ...(await orderImages(t, { between })), images };
 }
 
-/** The same without the service that makes images. `photos` are further ones of the product. `drawn`: templates draw the images. */
-export async function orderImages(
+/** The seller's channel, and the connector as each start of the program opens it. The seller agrees to everything. */
+export async function openMaking(
   t: Pick<TestContext, 'after'>,
-  { between, photos = [], drawn = false }: { between?: Between; photos?: string[]; drawn?: boolean } = {},
+  { root, service, invoke }: Pick<Awaited<ReturnType<typeof openService>>, 'root' | 'service' | 'invoke'>,
+  channel: Partial<ImageProfile> = {},
 ) {
-  const product = await openProposal(t as TestContext, {}, between, photos);
-  const { root, id, act, read, store, adoptImages, finishImages } = product;
   const channels = openChannels(placeIn(root));
   await channels.change(async () => [
     {
       ...{ id: CHANNEL, name: '我的火山方舟', protocol: 'ark_seedream_5_flash', price_note: '约 0.25 元/张' },
       ...{ base_url: ARK.address, model: ARK.imagesModel },
+      ...channel,
     },
   ]);
   await channels.storeKey(CHANNEL, 'key');
-
   const questions: Question[] = [];
   const draw = drawingPages(t);
   /** How they answer questions, and the file that they choose. */
   const seller = { answer: async (): Promise<number> => 1, file: null as string | null };
-  /** The connector, as each start of the program opens it. */
   const open = () =>
     openConnector(root, {
-      route: (method, path, body) => product.service.route(method, path, body as never),
-      invoke: (between ?? (invoke => invoke as never))(product.invoke),
+      route: (method, path, body) => service.route(method, path, body as never),
+      invoke: invoke as never,
       ask(question) {
         questions.push(question);
         return seller.answer();
@@ -123,6 +123,38 @@ export async function orderImages(
       chooseSaveTarget: async () => seller.file,
       draw,
     });
+
+  /** Runs a plan until it stops. */
+  async function finish(
+    suites: ReturnType<typeof open>,
+    plan: ConnectorPlanView,
+    rejected_slots: RejectedSlot[] = [],
+  ) {
+    const { id: plan_id, approval_digest } = plan;
+    await suites.run({ plan_id, approval_digest, rejected_slots });
+    return suites.stopped(plan_id);
+  }
+
+  /** Settles the first open call of a plan in the first way that is possible. */
+  async function settle(suites: ReturnType<typeof open>, plan: ConnectorPlanView) {
+    const slot = withParts(plan.slots).find(({ unsettled }) => unsettled);
+    const { call_id, settlements } = (slot ?? plan).unsettled as Unsettled;
+    const settlement = settlements[0] as Settlement;
+    return suites.settle({ plan_id: plan.id, slot_id: slot?.id, call_id, settlement });
+  }
+  return { channels, questions, seller, open, finish, settle };
+}
+
+/** The same without the service that makes images. `photos` are further ones of the product. `drawn`: templates draw the images. */
+export async function orderImages(
+  t: Pick<TestContext, 'after'>,
+  { between, photos = [], drawn = false }: { between?: Between; photos?: string[]; drawn?: boolean } = {},
+) {
+  const product = await openProposal(t as TestContext, {}, between, photos);
+  const { root, id, act, read, store, adoptImages, finishImages } = product;
+  const invoke = (between ?? (invoke => invoke as never))(product.invoke) as typeof product.invoke;
+  const making = await openMaking(t, { ...product, invoke });
+  const { seller, open } = making;
 
   /** Plans the images of the product as it is now, and orders them. */
   async function order(changes: ProductPlan = {}, patch?: DraftEdit) {
@@ -159,25 +191,6 @@ export async function orderImages(
     return order();
   }
 
-  /** Runs a plan until it stops. */
-  async function finish(
-    suites: ReturnType<typeof open>,
-    plan: ConnectorPlanView,
-    rejected_slots: RejectedSlot[] = [],
-  ) {
-    const { id: plan_id, approval_digest } = plan;
-    await suites.run({ plan_id, approval_digest, rejected_slots });
-    return suites.stopped(plan_id);
-  }
-
-  /** Settles the first open call of a plan in the first way that is possible. */
-  async function settle(suites: ReturnType<typeof open>, plan: ConnectorPlanView) {
-    const slot = plan.slots.find(({ unsettled }) => unsettled);
-    const { call_id, settlements } = (slot ?? plan).unsettled as Unsettled;
-    const settlement = settlements[0] as Settlement;
-    return suites.settle({ plan_id: plan.id, slot_id: slot?.id, call_id, settlement });
-  }
-
   /** Exports what is known of an image's lost request, fills in the service's answer, and imports it. */
   async function bringAnswer(
     suites: ReturnType<typeof open>,
@@ -195,18 +208,5 @@ export async function orderImages(
     return suites.recoverResponse({ plan_id, slot_id });
   }
   const folder = requestFolder(root, id, wish.request_id);
-  return {
-    ...product,
-    folder,
-    channels,
-    questions,
-    seller,
-    open,
-    order,
-    orderSkus,
-    wish,
-    finish,
-    settle,
-    bringAnswer,
-  };
+  return { ...product, ...making, folder, order, orderSkus, wish, bringAnswer };
 }

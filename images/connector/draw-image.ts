@@ -1,6 +1,11 @@
 import type { DrawingMethod } from '../../contract/drawn-images.ts';
 import type { ImageAsset } from '../../contract/image-production.ts';
-import { type ImageSlot, type PlanningSource, stylePhotoId } from '../../contract/image-suite.ts';
+import {
+  type ImageSlot,
+  type PlanningSource,
+  type SlotRecipe,
+  stylePhotoId,
+} from '../../contract/image-suite.ts';
 import type { T1Recipe } from '../../contract/marketing-image.ts';
 import type { ImageTransform, ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import type { StoreStyleVisual } from '../../contract/store-styles.ts';
@@ -20,7 +25,14 @@ import { inspect } from '../local/sop-store-style-quality.ts';
 import { resolveSceneRecipe } from '../local/sop-t1-scenes.ts';
 import { heroPhoto, skuPhotos, skuPresentation } from './drawn-slots.ts';
 import { pathOf } from './image-files.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed, plannedImage } from './plan-record.ts';
+import {
+  type ConnectorPlan,
+  type ConnectorSlot,
+  hasPassed,
+  type MadeSlot,
+  plannedImage,
+  waitsForParts,
+} from './plan-record.ts';
 import type { Connector } from './surroundings.ts';
 
 /** What became of an image, and whether the others can go on. */
@@ -59,13 +71,22 @@ const DRAWINGS: Record<DrawingMethod, (subject: Subject) => Promise<Drawing>> = 
     asset: { template_id: 'M2', recipe_version: 2, ...recipeMarks(subject) },
   }),
   local_detail_template: async subject => ({
-    ...(await renderDetail({ ...subject, recipe: subject.slot.recipe ?? {}, number: subject.slot.order })),
+    ...(await renderDetail({
+      ...{ ...subject, recipe: subject.slot.recipe ?? {}, number: subject.slot.order },
+      background: behind(subject),
+    })),
     photo: photoOf(subject),
-    asset: { detail_type: subject.slot.recipe?.detail_type, ...recipeMarks(subject) },
+    asset: {
+      ...{ detail_type: subject.slot.recipe?.detail_type, ...recipeMarks(subject) },
+      background_sha256: behind(subject)?.sha256,
+    },
   }),
 };
 
-/** Draws an image from the product's own photo, and stores it. It costs nothing, so a failed one is drawn again. */
+/**
+ * Draws an image from the product's own photo, and stores it. It costs nothing, so a failed one is drawn again. One whose painted
+ * parts aren't there yet is only tried without them: nobody pays for parts of an image that can't be drawn.
+ */
 export async function drawSlotImage(
   plan: ConnectorPlan,
   slot: ConnectorSlot,
@@ -74,10 +95,12 @@ export async function drawSlotImage(
 ): Promise<Made> {
   const source = slot.production.method as DrawingMethod;
   const style_visual = plan.style_profiles?.[0]?.visual;
+  const isTrial = waitsForParts(slot);
+  const drawn = isTrial ? { ...slot, recipe: withoutParts(slot.recipe), scene_cards: [] } : slot;
   try {
     const { bytes, analysis, transform, photo, asset } = await DRAWINGS[source]({
       ...planningContext(input),
-      ...{ slot, slots: plan.slots, input, draw, style_visual, output_directory },
+      ...{ slot: drawn, slots: plan.slots, input, draw, style_visual, output_directory },
     });
     const style_review =
       style_visual &&
@@ -87,6 +110,12 @@ export async function drawSlotImage(
       }));
     if (style_review && !style_review.passed)
       throw new NeedsReviewError('图片不符合店铺风格，请换一张照片，或修改店铺风格', 'style_mismatch');
+    if (isTrial) {
+      const scene_preflight = { recipe_digest: writtenDigest(slot.recipe), at: new Date().toISOString() };
+      const fine: Partial<ConnectorSlot> = { state: 'queued', error: undefined, failure_reasons: [] };
+      await plans.changeSlot(plan.id, slot.id, { ...fine, scene_preflight });
+      return { state: 'made' };
+    }
     await replaceFile(insideFolder(output_directory, pathOf(slot)), bytes);
     const { kind, order, width, height, sku_ids, image_type, recipe } = slot;
     const made: ImageAsset = {
@@ -164,7 +193,10 @@ async function drawHero({ slot, input, ...subject }: Subject): Promise<Drawing> 
 async function drawCards(subject: Subject): Promise<Drawing> {
   const { slot, sources, output_directory } = subject;
   const own = slot.recipe as unknown as T1Recipe;
-  const resolved = await resolveSceneRecipe(own, [], sources, output_directory);
+  const scenes = (slot.scene_cards ?? []).map(({ scene_card, asset, review }) => {
+    return { card_id: scene_card?.recipe.card_id ?? '', asset, review };
+  });
+  const resolved = await resolveSceneRecipe(own, scenes, sources, output_directory);
   const card_sources = resolved.recipe.cards.map(({ card_id, asset_id, asset_sha }) => {
     return { card_id, asset_id, asset_sha };
   });
@@ -173,6 +205,22 @@ async function drawCards(subject: Subject): Promise<Drawing> {
     photo: photoOf(subject),
     asset: { template_id: 'T1', recipe_version: 1, card_sources },
   };
+}
+
+/** The same image from photos alone. */
+function withoutParts({ cards, visual, ...recipe }: SlotRecipe = {}): SlotRecipe {
+  return {
+    ...recipe,
+    ...(cards && { cards: cards.map(({ generation: _, ...card }) => card) }),
+    ...(visual && { visual: { ...visual, mode: 'local' } }),
+  };
+}
+
+/** The painted background of a detail image. */
+function behind({ slot, output_directory }: Subject): { path: string; sha256: string } | undefined {
+  if (slot.recipe?.visual?.mode !== 'ai_background') return undefined;
+  const { path, sha256 } = (slot.detail_visual as MadeSlot).asset;
+  return { path: insideFolder(output_directory, path), sha256 };
 }
 
 function photoOf({ slot: { recipe }, sources }: Subject): PlanningSource | undefined {

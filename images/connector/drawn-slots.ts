@@ -1,10 +1,8 @@
 import { drawingMethod } from '../../contract/drawn-images.ts';
 import { factText, skuImageText } from '../../contract/fact-texts.ts';
 import { type ImageSlot, type PlanningSource, stylePhotoId } from '../../contract/image-suite.ts';
-import type { T1Recipe } from '../../contract/marketing-image.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
-import { NOT_OPEN_YET } from '../../contract/phrases.ts';
-import { Refusal, refuse } from '../../platform/refusal.ts';
+import { Refusal } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { planningContext } from '../design/planning-context.ts';
@@ -14,7 +12,7 @@ import { isAnchor, referencesForSlot } from '../design/sop-product-anchors.ts';
 import { styleDomainOf } from '../design/style-domain.ts';
 import { colorPhoto } from '../local/sop-detail-image.ts';
 import type { SkuPresentation } from '../local/sop-sku-standardize.ts';
-import { sceneCards, validateSceneCards } from '../local/sop-t1-scenes.ts';
+import { validateSceneCards } from '../local/sop-t1-scenes.ts';
 
 /**
  * What an image shows that its own texts and photos don't tell. With anything else, it is drawn anew. `areFramed`: so the SKUs
@@ -49,14 +47,6 @@ export function requireDrawable(image: ImageSlot, input: ProductionInput): void 
       '店铺风格只用于本机绘制的图片，请为这张图选择模板',
       'style_local_recipe_required',
     );
-}
-
-/** Some images want a picture from a model that nobody makes yet. */
-export function refusePaintedParts({ recipe = {} }: ImageSlot): void {
-  if (recipe.template_id === 'T1' && sceneCards(recipe as unknown as T1Recipe).length > 0)
-    throw refuse(`营销主图的AI场景卡片${NOT_OPEN_YET}，请在方案里改用照片，再重新采用`, 503);
-  if (recipe.visual?.mode === 'ai_background')
-    throw refuse(`使用场景图的AI背景${NOT_OPEN_YET}，请在方案里改为本机绘制，再重新采用`, 503);
 }
 
 /** The photo that a standard image shows. */

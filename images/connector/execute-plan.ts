@@ -1,19 +1,23 @@
 import { isDrawnHere, isLost, isPaidFor } from '../../contract/image-costs.ts';
 import type { SlotReview } from '../../contract/image-production.ts';
+import { withParts } from '../../contract/painted-parts.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { endedReplacement } from './ended-replacement.ts';
 import { generateSlotImage, requireImage } from './generate-image.ts';
+import { partName } from './parts/plan-parts.ts';
 import { checkProfileDrift } from './plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
   canBeMadeAgain,
+  findPicture,
   hasPassed,
   isUnanswered,
   isUnchecked,
   type MadeSlot,
+  waitsForParts,
 } from './plan-record.ts';
-import { failedText, numberOf, ODD, oddText, type Problem, problemText } from './problem-texts.ts';
+import { failedText, numberOf, ODD, oddText, type Problem, problemOf, problemText } from './problem-texts.ts';
 import { postJobStatus, tellProduct } from './product-progress.ts';
 import { hasOpenEnds, UNKNOWN } from './recover-plan.ts';
 import { prepareRetries } from './retries.ts';
@@ -59,20 +63,27 @@ async function run(id: string, connector: Connector): Promise<End> {
     const stopped = (await makeImages(id, connector, refused)) ?? (await checkImages(id, connector));
     if (stopped) return stopped;
     const { slots } = plans.read(id);
-    const failed = slots.filter((slot): slot is MadeSlot => slot.asset !== undefined && !hasPassed(slot));
+    const pictures = withParts(slots);
+    const failed = pictures.filter((slot): slot is MadeSlot => slot.asset !== undefined && !hasPassed(slot));
     const left = failed.filter(canBeMadeAgain);
     const again = left.filter(({ fits_set }) => !fits_set);
     if (again.length > 0) await prepareRetries(id, again, connector);
-    else if (slots.some(slot => refused.has(slot.id) && !isLost(slot))) return stoppedBy(refused, slots);
+    // Their last part has just passed.
+    else if (slots.some(slot => !refused.has(slot.id) && canBeDrawnNow(slot))) continue;
+    else if (pictures.some(slot => refused.has(slot.id) && !isLost(slot))) return stoppedBy(refused, slots);
     // The seller has agreed to other images only.
     else if (left.length > 0) return { state: 'paused', error: oddText(left, slots) };
-    else if (failed.length > 0 || slots.some(isLost))
+    else if (failed.length > 0 || pictures.some(isLost))
       return { state: 'manual_review', error: failedText(failed, slots) };
     else {
       const end = await checkSet(id, connector);
       if (end) return end;
     }
   }
+}
+
+function canBeDrawnNow(slot: ConnectorSlot): boolean {
+  return isDrawnHere(slot.production) && !slot.asset && !waitsForParts(slot);
 }
 
 /** An image that can't be drawn from the product's data waits for the seller. All others can be tried again. */
@@ -83,18 +94,18 @@ function stoppedBy(refused: Refused, slots: readonly ConnectorSlot[]): End {
 
 /**
  * Makes the images that aren't there yet, one after the other. Those that are drawn here come first: without one of them, the
- * seller couldn't accept the others, so these aren't paid then.
+ * seller couldn't accept the others, so these aren't paid then. An image that waits for painted parts is tried without them.
  */
 async function makeImages(id: string, connector: Connector, refused: Refused): Promise<End | undefined> {
   const { plans } = connector;
   const { slots } = plans.read(id);
   const drawn = slots.filter(({ production }) => isDrawnHere(production));
   const isHeldBack = () => drawn.some(({ id }) => refused.has(id));
-  for (const { id: slot_id } of new Set([...drawn, ...slots])) {
+  for (const { id: slot_id } of new Set([...drawn, ...withParts(slots)])) {
     if (isStopping(id, connector)) return PAUSED;
     const plan = plans.read(id);
-    const slot = plan.slots.find(slot => slot.id === slot_id) as ConnectorSlot;
-    if (refused.has(slot_id) || isLost(slot)) continue;
+    const slot = findPicture(plan, slot_id) as ConnectorSlot;
+    if (refused.has(slot_id) || isLost(slot) || (slot.scene_preflight && waitsForParts(slot))) continue;
     if (isHeldBack() && isPaidFor(slot.production) && !slot.asset && slot.state !== 'received') continue;
     const { request } = await checkExecutionPreconditions(connector, plan);
     if (slot.asset) {
@@ -103,15 +114,18 @@ async function makeImages(id: string, connector: Connector, refused: Refused): P
     }
     if (isPaidFor(slot.production)) checkProfileDrift(plan, await connector.channels.list());
     const done = plan.slots.filter(({ asset }) => asset).length;
-    const evidence = `正在制作第 ${done + 1}/${plan.slots.length} 张图片`;
+    const part = partName(slot);
+    const evidence = part
+      ? `正在画第 ${numberOf(slot, plan.slots)} 张图片里${part}`
+      : `正在制作第 ${Math.min(done + 1, plan.slots.length)}/${plan.slots.length} 张图片`;
     await postJobStatus(connector, plan, 'working', evidence);
     // The seller may have paused while this was checked.
     if (isStopping(id, connector)) return PAUSED;
     const made = await generateSlotImage(plan, slot, request, connector);
     if (made.state === 'made') continue;
-    const problem = { number: numberOf(slot, plan.slots), error: made.error };
+    const problem = problemOf(slot, plan.slots, made.error);
     if (made.state === 'stopped') {
-      const isOpen = plans.read(id).slots.some(isUnanswered);
+      const isOpen = withParts(plans.read(id).slots).some(isUnanswered);
       return isOpen
         ? { state: 'uncertain', error: problemText([problem]) }
         : { state: 'paused', error: made.error };
@@ -131,9 +145,9 @@ async function checkImages(id: string, connector: Connector): Promise<End | unde
   const { plans } = connector;
   const open: Problem[] = [];
   const unjudged: Problem[] = [];
-  for (const { id: slot_id } of plans.read(id).slots) {
+  for (const { id: slot_id } of withParts(plans.read(id).slots)) {
     const plan = plans.read(id);
-    const slot = plan.slots.find(slot => slot.id === slot_id) as ConnectorSlot;
+    const slot = findPicture(plan, slot_id) as ConnectorSlot;
     if (!isUnchecked(slot)) continue;
     if (isStopping(id, connector)) return PAUSED;
     const { request } = await checkExecutionPreconditions(connector, plan);
@@ -155,7 +169,7 @@ async function checkImages(id: string, connector: Connector): Promise<End | unde
       // The others would meet the same.
       if (error.end === 'not_sent')
         return isStopping(id, connector) ? PAUSED : { state: 'paused', error: error.message };
-      (error.isOpen ? open : unjudged).push({ number: numberOf(slot, plan.slots), error: error.message });
+      (error.isOpen ? open : unjudged).push(problemOf(slot, plan.slots, error.message));
       if (open.length + unjudged.length === MOST_WASTED) break;
     }
   }

@@ -7,6 +7,7 @@ import {
   paidRequests,
   timesMade,
 } from '../../contract/image-costs.ts';
+import { withParts } from '../../contract/painted-parts.ts';
 import { type ConnectorPlan, isUnchecked } from './plan-record.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
 import { hasWhollyPassed } from './reviews/set-review.ts';
@@ -19,7 +20,7 @@ export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] =
   if (isFinished) return { images: 0, paid: [0, 0], checks: [0, 0] };
 
   const checks: CostRange = [0, 0];
-  for (const slot of slots) {
+  for (const slot of withParts(slots)) {
     const [least, most] = timesMade(slot, rejected);
     // Nobody checks what the seller sends back.
     const isOld = isUnchecked(slot) && !rejected.includes(slot.id);
@@ -36,7 +37,7 @@ export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] =
 
 /** How many images were paid so far. One that was made again counts again, and so does one that the seller has given up. */
 export function paidImages({ slots }: Pick<ConnectorPlan, 'slots'>): number {
-  return slots.reduce((sum, slot) => {
+  return withParts(slots).reduce((sum, slot) => {
     const { asset, state, quality_retries = 0, reused_from, settled, settled_history = [] } = slot;
     if (!isPaidFor(slot.production)) return sum;
     const made = quality_retries + (asset || state === 'received' || isLost(slot) ? 1 : 0);

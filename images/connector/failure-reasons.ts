@@ -1,4 +1,5 @@
 import type { FailureReason, ImagePlanState } from '../../contract/image-production.ts';
+import { withParts } from '../../contract/painted-parts.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 
 /** A problem of the product's facts or photos. The seller settles it there, not in the images. */
@@ -9,7 +10,7 @@ type Problem = Omit<FailureReason, 'automatic_retry_allowed'>;
 /** Why a plan can't go on, and what the seller can do about each reason. */
 export function classifyFailureReasons(plan: ConnectorPlan): FailureReason[] {
   if (plan.state === 'accepted') return [];
-  const found = plan.slots.flatMap(slot => problemsOf(slot, plan));
+  const found = withParts(plan.slots).flatMap(slot => problemsOf(slot, plan));
   return (found.length > 0 ? found : stopped(plan)).map(problem => ({
     ...problem,
     automatic_retry_allowed: false,

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isDrawnHere } from '../../contract/image-costs.ts';
 import { ABOUT_IMAGE, type ConnectorAttempt, type ImageAsset } from '../../contract/image-production.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
+import { partsOf } from '../../contract/painted-parts.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest, currentDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
@@ -24,17 +25,19 @@ import {
   type ConnectorSlot,
   hasPassed,
   isPaidHere,
+  isPart,
   plannedImage,
 } from './plan-record.ts';
 import { numberOf } from './problem-texts.ts';
 import { promptsFor } from './prompts.ts';
 import { recordProviderDiagnostic } from './provider-diagnostic.ts';
 import { providerCategory } from './provider-text.ts';
-import type { Connector } from './surroundings.ts';
+import { type Connector, isStopping } from './surroundings.ts';
 
 /** How far the proportions of a picture may be from those that were asked for. */
 const RATIO_TOLERANCE = 0.02;
 const TRANSFORM = '按相同比例缩放至交付尺寸，原生成图保留';
+const CUT = '居中裁切至交付比例，原生成图保留';
 
 /**
  * Orders one image and stores it, or draws it here. The request is on disk before anything is sent, and the image before it
@@ -55,7 +58,8 @@ export async function generateSlotImage(
   if (!isPaid) await plans.changeSlot(plan.id, slot.id, attempted);
   try {
     const order = orderFor(plan, attempted, request.input);
-    const result = await provider.generate({ ...order, query_only: isPaid });
+    const isEnding = () => isStopping(plan.id, connector);
+    const result = await provider.generate({ ...order, query_only: isPaid }, isEnding);
     return await keep(result, plan, slot, request, connector);
   } catch (error) {
     return noteFailure(error, plan, attempted, connector, isPaid);
@@ -87,6 +91,7 @@ async function restoreImage(
   connector: Connector,
 ): Promise<void> {
   if (isDrawnHere(slot.production)) {
+    for (const part of partsOf(slot)) await requireImage(plan, part, request, connector);
     const drawn = await drawSlotImage(plan, slot, request, connector);
     if (drawn.state !== 'made') throw refuse(drawn.error);
     return;
@@ -105,6 +110,7 @@ const NOTHING_KNOWN: Partial<ConnectorSlot> = {
   http_status: undefined,
   provider_request_id: undefined,
   provider_diagnostic: undefined,
+  task_id: undefined,
   failure_reasons: [],
 };
 
@@ -130,6 +136,7 @@ function orderFor(plan: ConnectorPlan, slot: AttemptedSlot, input: ProductionInp
     source_digest: content_digest,
     prompt: prompt_bundle?.prompt,
     ...{ kind, width, height },
+    ...(isPart(slot) && { is_setting: true }),
     references: ids.flatMap(id => {
       const photo = plan.references.find(reference => reference.id === id);
       return photo ? { asset_id: id, name: photo.name, path: photo.path, sha256: photo.sha256 } : [];
@@ -171,7 +178,7 @@ export function hasShapeOf(slot: ImageSize, { width, height }: ImageSize): boole
 
 /** Stores the picture as it was received, and the image as it is delivered. */
 async function keep(
-  { path, width, height, answered_pictures, provider_request_id }: GenerationResult,
+  { path, width, height, answered_pictures, provider_request_id, provider_task_id }: GenerationResult,
   plan: ConnectorPlan,
   slot: ConnectorSlot,
   { output_directory }: ProductionRequest,
@@ -186,10 +193,13 @@ async function keep(
   const name = `${fileName(slot.id)}.png`;
   const picture = await readLimited(path, LARGEST.picture);
   await replaceFile(insideFolder(output_directory, ORIGINALS, name), picture);
-  if (!hasShapeOf(slot, { width, height })) return unusable('生成图片比例与计划不符，不能使用');
+  const isInShape = hasShapeOf(slot, { width, height });
+  // A service paints settings in a few shapes only, and their edges don't matter.
+  if (!isInShape && !isPart(slot)) return unusable('生成图片比例与计划不符，不能使用');
 
   const size = { width: slot.width, height: slot.height };
-  const image = await (await (await nativeImage.decode(picture)).resize(size)).png();
+  const decoded = await nativeImage.decode(picture);
+  const image = await (await (isInShape ? decoded.resize(size) : decoded.cover(size))).png();
   const relative = pathOf(slot);
   await replaceFile(insideFolder(output_directory, relative), image);
   const asset: ImageAsset = {
@@ -200,12 +210,13 @@ async function keep(
     ...size,
     ...(slot.kind === 'sku' && { sku_ids: slot.sku_ids }),
     original_sha256: bytesDigest(picture),
-    transform: TRANSFORM,
+    transform: isInShape ? TRANSFORM : CUT,
   };
   await plans.changeSlot(plan.id, slot.id, {
     state: hasPassed({ ...slot, asset }) ? 'completed' : 'downloaded',
     asset,
     provider_request_id,
+    ...(provider_task_id && { task_id: provider_task_id }),
     error: undefined,
   });
   return { state: 'made' };

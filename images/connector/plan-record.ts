@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
 import type { ExtraRetryAuthorization, LocalReplacement, Settled } from '../../contract/image-decisions.ts';
 import type {
@@ -20,6 +21,7 @@ import type { PromptBundle } from '../../contract/image-prompts.ts';
 import type { RightsBinding } from '../../contract/image-rights.ts';
 import type { ImageInProduction } from '../../contract/image-suite.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
+import { partsOf, type WithParts, withParts } from '../../contract/painted-parts.ts';
 import type { ProviderDiagnostic } from '../../contract/provider-diagnostic.ts';
 
 /** How the images of an order are made, and how far each of them is. Nothing else knows it after a restart. */
@@ -80,7 +82,10 @@ export interface StoredReplacement extends LocalReplacement {
 }
 
 /** One image: as it was planned, and what has become of it. */
-export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt_bundle' | 'production'> {
+export interface ConnectorSlot
+  extends Omit<ImageInProduction, 'state' | 'prompt_bundle' | 'production' | keyof WithParts<unknown>>,
+    /** What a model paints for it. Each part is made and checked like an image of its own. */
+    WithParts<ConnectorSlot> {
   plan_image_id: string;
   state: ImageSlotState;
   failure_reasons: Pick<FailureReason, 'code' | 'reason'>[];
@@ -101,6 +106,10 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   task_id?: string;
   provider_label_position?: number;
   asset?: ImageAsset;
+  /** Of an image with painted parts: it was drawn without them, before any of them was paid. */
+  scene_preflight?: { recipe_digest: string; at: string };
+  /** Of a painted part: those that were made before. */
+  made_before?: PaintedBefore[];
   quality_retries?: number;
   /** The seller has paid for these further tries. */
   extra_tries?: number;
@@ -119,12 +128,51 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   quality_review_attempt_history?: ReviewJournal[];
 }
 
+/** A painted part that wasn't good enough. */
+export interface PaintedBefore
+  extends Pick<ConnectorSlot, 'attempt' | 'task_id' | 'provider_request_id' | 'quality_review_attempt'> {
+  asset: ImageAsset;
+  review?: SlotReview;
+  at: string;
+}
+
 /** One whose image is there. */
 export type MadeSlot = ConnectorSlot & { asset: ImageAsset };
 
 /** The image as `images/design` takes it: as it was planned, without the prompt of its last attempt. */
 export function plannedImage(slot: ConnectorSlot): ImageInProduction {
   return { ...slot, prompt_bundle: undefined };
+}
+
+/** An image of a plan, or a part of one. */
+export function findPicture({ slots }: Pick<ConnectorPlan, 'slots'>, id: unknown): ConnectorSlot | undefined {
+  return withParts(slots).find(slot => slot.id === id);
+}
+
+/** Whether a picture is only a part of an image. */
+export function isPart({ scene_card, detail_background }: ConnectorSlot): boolean {
+  return scene_card !== undefined || detail_background !== undefined;
+}
+
+/** Whether a picture is to be drawn when what it needs from a model is there. */
+export function waitsForParts(slot: ConnectorSlot): boolean {
+  return !partsOf(slot).every(hasPassed);
+}
+
+/** Changes pictures, those that are parts as well. */
+export function changePictures(
+  slots: readonly ConnectorSlot[],
+  change: (slot: ConnectorSlot) => Partial<ConnectorSlot> | undefined,
+): ConnectorSlot[] {
+  return slots.map(slot => {
+    const { scene_cards, detail_visual } = slot;
+    const whole = {
+      ...slot,
+      ...(scene_cards && { scene_cards: changePictures(scene_cards, change) }),
+      ...(detail_visual && { detail_visual: changePictures([detail_visual], change)[0] }),
+    };
+    return { ...whole, ...change(whole) };
+  });
 }
 
 /** Whether a request was sent whose result nobody knows. */
@@ -150,7 +198,14 @@ export function isUnchecked(slot: ConnectorSlot): slot is MadeSlot {
 
 /** Whether a run makes another image in the place of one that has failed. */
 export function canBeMadeAgain(slot: ConnectorSlot): boolean {
-  return isPaidFor(slot.production) && retriesLeft(slot) > 0;
+  return isPaidFor(slot.production) && retriesLeft(slot) > 0 && !repeatsFault(slot);
+}
+
+/** Whether another try would probably cost as much for nothing. */
+function repeatsFault(slot: ConnectorSlot): boolean {
+  const { review, retry_issues = [] } = slot;
+  if (!isPart(slot) || !review || review.manual_rejected || retry_issues.length === 0) return false;
+  return isDeepStrictEqual(review.checks.issues, retry_issues);
 }
 
 /** Whether the image was paid with this plan. One that was taken over wasn't. */

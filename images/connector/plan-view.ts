@@ -8,6 +8,7 @@ import type {
   FailureReason,
   ReviewJournal,
 } from '../../contract/image-production.ts';
+import { withParts } from '../../contract/painted-parts.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { cachedThumbnail } from '../../platform/thumbnails.ts';
 import { extraRetries } from './decisions/extra-retry.ts';
@@ -105,9 +106,11 @@ async function slotView(
   slot: ConnectorSlot,
   plan: ConnectorPlan,
   failures: FailureReason[],
-  { root, folderOf }: Pick<Connector, 'root' | 'folderOf'>,
+  connector: Pick<Connector, 'root' | 'folderOf'>,
   thumbnails: boolean,
 ): Promise<ConnectorSlotView> {
+  const { root, folderOf } = connector;
+  const viewOf = (part: ConnectorSlot) => slotView(part, plan, failures, connector, thumbnails);
   const { id, plan_image_id, kind, order, width, height, sku_ids, asset, attempt } = slot;
   const { copy } = slot.replacement ?? slot;
   const file = asset && insideFolder(folderOf(plan.job_id, plan.request_id), asset.path);
@@ -151,6 +154,8 @@ async function slotView(
     reused_from: slot.reused_from ?? null,
     thumbnail: (file && thumbnails && (await cachedThumbnail(file, asset.sha256))) || null,
     src: file ? relative(root, file).replaceAll(sep, '/') : null,
+    ...(slot.scene_cards?.length && { scene_cards: await Promise.all(slot.scene_cards.map(viewOf)) }),
+    ...(slot.detail_visual && { detail_visual: await viewOf(slot.detail_visual) }),
   };
 }
 
@@ -161,9 +166,11 @@ async function slotView(
 export function diagnosticsView(plan: ConnectorPlan, all: readonly ConnectorPlan[]): DiagnosticsView {
   const { id: plan_id, job_id, request_id, profile, slots, state } = plan;
   const subject = { plan_id, job_id, request_id, plan_label: profile.name || plan_id };
-  const later = all.slice(all.findIndex(({ id }) => id === plan_id) + 1).flatMap(({ slots }) => slots);
+  const later = all
+    .slice(all.findIndex(({ id }) => id === plan_id) + 1)
+    .flatMap(({ slots }) => withParts(slots));
   const taken = new Set(later.map(({ reused_from }) => reused_from?.attempt_id));
-  const diagnostics = slots
+  const diagnostics = withParts(slots)
     .filter(slot => !slot.asset && (isUnanswered(slot) || slot.state === 'rejected') && !isSettled(slot))
     .filter(({ attempt }) => !attempt || !taken.has(attempt.id))
     .map((slot): DiagnosticsEntry => ({ ...subject, ...diagnosticOf(slot) }));

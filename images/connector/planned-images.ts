@@ -1,6 +1,7 @@
 import type { FailureReason } from '../../contract/image-production.ts';
 import type { PromptBundle } from '../../contract/image-prompts.ts';
-import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
+import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
+import type { WithParts } from '../../contract/painted-parts.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import type { ConnectorSlot } from './plan-record.ts';
 
@@ -25,14 +26,15 @@ interface Making {
   /** Why it can't be made yet. */
   issue?: Pick<FailureReason, 'code' | 'reason'>;
   prompt_bundle?: PromptBundle;
+  parts?: WithParts<ConnectorSlot>;
   /** All that decides how the picture looks. Equal ones are the same picture, and revisions don't count. */
   content: { references: PlanningSource[]; [part: string]: unknown };
 }
 
 /** An image as its order has it, before anything was made. */
 export function newSlot(
-  image: ImageSlot,
-  { order, method, issue, prompt_bundle, content }: Making,
+  image: ImageSlot & Pick<ImageInProduction, 'scene_card' | 'detail_background' | 'change_contract'>,
+  { order, method, issue, prompt_bundle, parts, content }: Making,
 ): ConnectorSlot {
   const { prompt_bundle: _compact, state: _state, production: _production, ...slot } = image;
   const references = content.references.map(({ asset_id, sha256, role }) => [asset_id, sha256, role]);
@@ -44,6 +46,7 @@ export function newSlot(
     failure_reasons: issue ? [{ code: issue.code, reason: issue.reason }] : [],
     production: { method },
     ...(prompt_bundle && { prompt_bundle }),
+    ...parts,
     content_digest: writtenDigest({ ...content, references }),
   };
 }

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { openRecordStore, type RecordStore } from '../../platform/record-store.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
-import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
+import { type ConnectorPlan, type ConnectorSlot, changePictures } from './plan-record.ts';
 
 /** All plans. Whoever reads one gets it as it is safely on disk, and nobody can change the returned object. */
 export interface ImagePlans {
@@ -13,7 +13,7 @@ export interface ImagePlans {
   add(plan: ConnectorPlan): Promise<ConnectorPlan>;
   /** Settles when the change is safely on disk. A field that becomes undefined is removed. */
   change(id: string, changes: Changes<ConnectorPlan>): Promise<ConnectorPlan>;
-  /** The same for one image. */
+  /** The same for one image, or for a part of one. */
   changeSlot(id: string, slot_id: string, changes: Changes<ConnectorSlot>): Promise<ConnectorPlan>;
   close(): Promise<void>;
 }
@@ -51,11 +51,10 @@ export async function openPlans(state: string): Promise<ImagePlans> {
     change,
     changeSlot: (id, slot_id, changes) =>
       change(id, ({ slots }) => ({
-        slots: slots.map(slot =>
-          slot.id === slot_id
-            ? { ...slot, ...(changes instanceof Function ? changes(slot) : changes) }
-            : slot,
-        ),
+        slots: changePictures(slots, slot => {
+          if (slot.id !== slot_id) return undefined;
+          return changes instanceof Function ? changes(slot) : changes;
+        }),
       })),
     close: store.close,
   };

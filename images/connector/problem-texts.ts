@@ -2,7 +2,9 @@ import { isDrawnHere, isLost } from '../../contract/image-costs.ts';
 import type { Unsettled } from '../../contract/image-decisions.ts';
 import { imageNumbers, KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
-import type { ConnectorSlot } from './plan-record.ts';
+import { withParts } from '../../contract/painted-parts.ts';
+import { partName } from './parts/plan-parts.ts';
+import { type ConnectorSlot, isPart } from './plan-record.ts';
 
 /** What is wrong with an image, which the seller knows by its place. */
 export interface Problem {
@@ -10,13 +12,21 @@ export interface Problem {
   error: string;
 }
 
-/** The place of an image among all of its plan, as the seller sees it. */
+/** The place of an image among all of its plan, as the seller sees it. A part has that of its image. */
 export function numberOf({ id }: Pick<ConnectorSlot, 'id'>, slots: readonly ConnectorSlot[]): number {
-  return slots.findIndex(slot => slot.id === id) + 1;
+  return slots.findIndex(slot => withParts([slot]).some(picture => picture.id === id)) + 1;
+}
+
+export function problemOf(slot: ConnectorSlot, slots: readonly ConnectorSlot[], error: string): Problem {
+  const part = partName(slot);
+  return { number: numberOf(slot, slots), error: part ? `${part}：${error}` : error };
 }
 
 /** What an image shows. Among the planned images, it may have another number: those that lack facts stand there, too. */
-export function nameOf({ kind, role_label = '', copy }: ConnectorSlot): string {
+export function nameOf(slot: ConnectorSlot): string {
+  const { kind, role_label = '', copy } = slot;
+  const part = partName(slot);
+  if (part) return `${KIND_NAMES[kind]}里${part}`;
   const purpose = kind === 'sku' ? '' : role_label;
   return `${KIND_NAMES[kind]}“${[purpose, linesOf(copy).join(' ')].filter(Boolean).join('：')}”`;
 }
@@ -53,16 +63,22 @@ export function oddText(odd: ConnectorSlot[], slots: readonly ConnectorSlot[]): 
 
 /** Of those that are still wrong after all their tries, and of those that were paid for nothing. */
 export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
-  const lost = slots
+  const lost = withParts(slots)
     .filter(isLost)
-    .map((slot): Problem => ({ number: numberOf(slot, slots), error: slot.error ?? '' }));
+    .map(slot => problemOf(slot, slots, slot.error ?? ''));
   const drawn = failed.filter(({ production }) => isDrawnHere(production));
-  const painted = failed.filter(slot => !drawn.includes(slot));
+  const parts = failed.filter(isPart);
+  const painted = failed.filter(slot => !drawn.includes(slot) && !parts.includes(slot));
   const reasons = [
     ...[...Map.groupBy(painted, ({ quality_retries = 0 }) => quality_retries)].map(
       ([times, same]) =>
         `第 ${numbersOf(same, slots)} 张${times > 0 ? `重做 ${times} 次后仍` : ''}没有通过检查`,
     ),
+    ...parts.map(part => {
+      const { quality_retries = 0 } = part;
+      const tries = quality_retries > 0 ? `重画 ${quality_retries} 次后仍` : '';
+      return `第 ${numberOf(part, slots)} 张里${partName(part)}${tries}没有通过检查`;
+    }),
     drawn.length > 0 &&
       `第 ${numbersOf(drawn, slots)} 张没有通过检查。由本机绘制，再做也一样，请换照片或改文字`,
     problemText(lost),

@@ -1,15 +1,15 @@
 import type { PromptBundle } from '../../contract/image-prompts.ts';
 import type { ImageInProduction, PlanningSource } from '../../contract/image-suite.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
-import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import {
   buildContext,
   buildPrompt,
   type PromptInput,
   promptProduct,
 } from '../design/sop-image-prompt-orchestrator/index.ts';
-import { isPrimary, referencesForSlot } from '../design/sop-product-anchors.ts';
+import { isPrimary } from '../design/sop-product-anchors.ts';
 import { capabilityFor } from '../providers/sop-image-capabilities.ts';
+import { photosFor } from './picture-photos.ts';
 
 /** What the image service gets for an image. */
 interface PromptedImage {
@@ -26,10 +26,9 @@ export function promptsFor(
   { protocol }: { protocol: string },
 ): (slot: ImageInProduction, base?: PromptBundle) => PromptedImage {
   const product = promptProduct(input as PromptInput);
-  const sources = sourceImages(input);
   const capability = capabilityFor(protocol);
   return (slot, base) => {
-    const references = fitting(referencesForSlot(sources, slot, input), capability.reference_input_limit);
+    const references = fitting(photosFor(slot, input), capability.reference_input_limit);
     const context = buildContext({ input: product, slot, references, capability });
     return { references, prompt_bundle: buildPrompt({ ...context, base_prompt_bundle: base }) };
   };

@@ -13,8 +13,9 @@ import { insideFolder, replaceFile } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
-import { referencesForSlot } from '../design/sop-product-anchors.ts';
 import { create as createLineage } from '../plans/sop-image-lineage.ts';
+import { partReceipts } from './parts/part-receipts.ts';
+import { photosFor } from './picture-photos.ts';
 import { slotBinding } from './plan-checks.ts';
 import { type ConnectorPlan, type MadeSlot, plannedImage } from './plan-record.ts';
 
@@ -65,7 +66,8 @@ export async function receiptFor(
 }
 
 function delivered(slot: MadeSlot, input: ProductionInput, visual_evidence: string): DeliveredAsset {
-  const { asset, review, sku_ids } = slot;
+  const { review, sku_ids } = slot;
+  const asset = { ...slot.asset, ...partReceipts(slot) };
   return {
     ...asset,
     ...(sku_ids.length > 0 && { sku_ids }),
@@ -79,7 +81,7 @@ function delivered(slot: MadeSlot, input: ProductionInput, visual_evidence: stri
 /** An image that nobody has planned doesn't name its photos. It is made from all of the product, or compared with them. */
 function photosOf(slot: MadeSlot, input: ProductionInput): string[] {
   if (slot.reference_ids.length > 0) return slot.reference_ids;
-  return referencesForSlot(sourceImages(input), plannedImage(slot), input).map(({ asset_id }) => asset_id);
+  return photosFor(plannedImage(slot), input).map(({ asset_id }) => asset_id);
 }
 
 /** The product compares these with the images that templates draw. */

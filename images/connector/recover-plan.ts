@@ -1,6 +1,7 @@
+import { withParts } from '../../contract/painted-parts.ts';
 import { endedReplacement } from './ended-replacement.ts';
 import { SLOTS_BY_OUTCOME } from './generate-image.ts';
-import { type ConnectorPlan, type ConnectorSlot, isUnanswered } from './plan-record.ts';
+import { type ConnectorPlan, type ConnectorSlot, changePictures, isUnanswered } from './plan-record.ts';
 import { isOpenReview } from './reviews/journal.ts';
 import { hasWhollyPassed, questionOf } from './reviews/set-review.ts';
 import type { Connector } from './surroundings.ts';
@@ -20,11 +21,14 @@ export async function recoverPlan(
 ): Promise<ConnectorPlan> {
   const isCutOff = plan.state === 'working';
   if (!isCutOff && plan.state !== 'uncertain') return plan;
-  const slots: ConnectorSlot[] = [];
-  for (const slot of plan.slots) slots.push(await recoverSlot(slot, provider));
+  const found = new Map<string, Partial<ConnectorSlot>>();
+  for (const slot of withParts(plan.slots)) {
+    const changes = await recoverSlot(slot, provider);
+    if (changes) found.set(slot.id, changes);
+  }
+  const slots = changePictures(plan.slots, ({ id }) => found.get(id));
   const isOpen = hasOpenEnds({ ...plan, slots });
-  const isSame = slots.every((slot, place) => slot === plan.slots[place]);
-  if (!isCutOff && isOpen && isSame) return plan;
+  if (!isCutOff && isOpen && found.size === 0) return plan;
   const end = endOf({ ...plan, slots }, isOpen, isCutOff ? INTERRUPTED : FOUND);
   const stored = { slots, pause_requested: undefined, ...end };
   return plans.change(plan.id, { ...stored, ...endedReplacement({ ...plan, ...stored }) });
@@ -36,16 +40,19 @@ function endOf(plan: ConnectorPlan, isOpen: boolean, error: string): Pick<Connec
   return { state: 'paused', error };
 }
 
-async function recoverSlot(slot: ConnectorSlot, provider: Connector['provider']): Promise<ConnectorSlot> {
-  const { state, attempt, asset, error, quality_review_attempt: review } = slot;
+/** What has become of a picture; undefined when nothing has. */
+async function recoverSlot(
+  { state, attempt, asset, error, quality_review_attempt: review }: ConnectorSlot,
+  provider: Connector['provider'],
+): Promise<Partial<ConnectorSlot> | undefined> {
   // With an error, the engine has told already that nobody knows more.
   if (state === 'submitting' && !error) {
     const { state: outcome } = await provider.outcome(attempt?.id ?? '');
-    return { ...slot, ...SLOTS_BY_OUTCOME[outcome], ...(outcome === 'unknown' && { error: NOT_RECEIVED }) };
+    return { ...SLOTS_BY_OUTCOME[outcome], ...(outcome === 'unknown' && { error: NOT_RECEIVED }) };
   }
   const isOpen = asset !== undefined && isOpenReview(review, asset.sha256);
-  if (isOpen === (state === 'qa_unknown')) return slot;
-  return isOpen ? { ...slot, state: 'qa_unknown' } : { ...slot, state: 'downloaded', error: undefined };
+  if (isOpen === (state === 'qa_unknown')) return undefined;
+  return isOpen ? { state: 'qa_unknown' } : { state: 'downloaded', error: undefined };
 }
 
 /** What the engine knows by now of a request counts more than what anybody has said of it. Nothing is sent. */
@@ -54,7 +61,7 @@ export async function takeUpAnswers(
   { plans, provider }: Pick<Connector, 'plans' | 'provider'>,
 ): Promise<ConnectorPlan> {
   let known = plan;
-  for (const { id, attempt } of plan.slots.filter(mayBeAnswered)) {
+  for (const { id, attempt } of withParts(plan.slots).filter(mayBeAnswered)) {
     const { state } = await provider.outcome(attempt?.id ?? '');
     if (state === 'unknown') continue;
     const found = { ...SLOTS_BY_OUTCOME[state], error: undefined, settled: undefined };
@@ -78,5 +85,7 @@ export function afterDecision(plan: ConnectorPlan): Pick<ConnectorPlan, 'state' 
 /** Whether a person has to say what has become of a request or of a check. Until then, nothing of the plan goes on. */
 export function hasOpenEnds(plan: ConnectorPlan): boolean {
   const isOpen = (slot: ConnectorSlot) => isUnanswered(slot) || slot.state === 'qa_unknown';
-  return plan.slots.some(isOpen) || isOpenReview(plan.set_qa_attempt, questionOf(plan).asset_sha256);
+  return (
+    withParts(plan.slots).some(isOpen) || isOpenReview(plan.set_qa_attempt, questionOf(plan).asset_sha256)
+  );
 }

@@ -1,6 +1,13 @@
+import { partsOf } from '../../contract/painted-parts.ts';
 import { insideFolder, readIfPresent, replaceFile } from '../../platform/files.ts';
 import { fileName, ORIGINALS } from './image-files.ts';
-import type { ConnectorSlot, MadeSlot } from './plan-record.ts';
+import {
+  type ConnectorSlot,
+  changePictures,
+  isPart,
+  type MadeSlot,
+  type PaintedBefore,
+} from './plan-record.ts';
 import { type Connector, checkExecutionPreconditions } from './surroundings.ts';
 
 /** In the output directory: the images that were made again, each with its check. */
@@ -13,12 +20,21 @@ export async function prepareRetries(id: string, failed: MadeSlot[], connector: 
   const plan = plans.read(id);
   const { request } = await checkExecutionPreconditions(connector, plan);
   for (const slot of failed) await archive(slot, request.output_directory);
+  const isFailed = (slot: ConnectorSlot) => failed.some(({ id }) => id === slot.id);
   await plans.change(id, ({ slots }) => ({
-    slots: slots.map(slot => (failed.some(({ id }) => id === slot.id) ? withoutImage(slot) : slot)),
+    slots: changePictures(slots, slot => {
+      if (isFailed(slot)) return withoutImage(slot);
+      // It was drawn with the part that is painted anew.
+      return partsOf(slot).some(isFailed) ? UNDRAWN : undefined;
+    }),
     // It was about the earlier images.
     set_qa: undefined,
   }));
 }
+
+const UNDRAWN: Partial<ConnectorSlot> = {
+  ...{ state: 'queued', asset: undefined, review: undefined, fits_set: undefined, error: undefined },
+};
 
 function withoutImage(slot: ConnectorSlot): ConnectorSlot {
   const { settled, settled_history = [] } = slot;
@@ -31,15 +47,27 @@ function withoutImage(slot: ConnectorSlot): ConnectorSlot {
     quality_retries: (slot.quality_retries ?? 0) + 1,
     ...{ asset: undefined, review: undefined, fits_set: undefined, attempt: undefined, error: undefined },
     replacement: undefined,
+    ...(isPart(slot) && { made_before: [...(slot.made_before ?? []), paintedBefore(slot as MadeSlot)] }),
     // What was said of earlier calls isn't about the next one.
     ...(settled && { settled: undefined, settled_history: [...settled_history, settled] }),
   };
 }
 
+/** What the receipt of the finished image says of a part that wasn't good enough. */
+export function paintedBefore(slot: MadeSlot): PaintedBefore {
+  const { asset, review, attempt, task_id, provider_request_id, quality_review_attempt } = slot;
+  const at = new Date().toISOString();
+  return { asset, review, attempt, task_id, provider_request_id, quality_review_attempt, at };
+}
+
 /** All of them were paid. The seller may still want to see one. */
-async function archive(slot: MadeSlot, output_directory: string): Promise<void> {
-  const { asset, review, attempt, quality_retries = 0 } = slot;
-  const folder = `${ARCHIVE}/${fileName(slot.id)}-${quality_retries}`;
+export async function archive(
+  slot: MadeSlot,
+  output_directory: string,
+  name: string | number = slot.quality_retries ?? 0,
+): Promise<void> {
+  const { asset, review, attempt } = slot;
+  const folder = `${ARCHIVE}/${fileName(slot.id)}-${name}`;
   await keepPictures(slot, output_directory, folder);
   const record = JSON.stringify({ asset, review, attempt }, null, 2);
   await replaceFile(insideFolder(output_directory, folder, 'review.json'), record);

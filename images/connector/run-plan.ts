@@ -3,6 +3,7 @@ import { isDrawnHere, isPaidFor, retriesLeft } from '../../contract/image-costs.
 import { LONGEST_REASON, type RejectedSlot } from '../../contract/image-decisions.ts';
 import type { JobView } from '../../contract/listing-jobs.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
+import { withParts } from '../../contract/painted-parts.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -15,6 +16,8 @@ import { checkProfileDrift, requireInputs, requireShown, validateFrozenPlan } fr
 import {
   type ConnectorPlan,
   type ConnectorSlot,
+  changePictures,
+  findPicture,
   hasPassed,
   isPaidHere,
   isUnanswered,
@@ -84,7 +87,7 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
       approved_at: at,
       error: undefined,
       pause_requested: undefined,
-      slots: agreed.slots.map(slot => agreedTo(slot, rejected, at)),
+      slots: changePictures(agreed.slots, slot => agreedTo(slot, rejected, at)),
     };
   });
   return { plan: started, begins: true };
@@ -99,7 +102,7 @@ async function checkRun(wish: RunWish, connector: Connector): Promise<RejectedSl
   if (plan.receipt) throw refuse('图片正在放进商品，现在不能再做图，请稍后再试');
   const { request } = await checkExecutionPreconditions(connector, plan);
   requireProducer(request, plan.producer);
-  if (plan.slots.some(({ production }) => isPaidFor(production)))
+  if (withParts(plan.slots).some(({ production }) => isPaidFor(production)))
     checkProfileDrift(plan, await channels.list());
   requireInputs(plan, request.input);
   validateFrozenPlan(plan, request.input);
@@ -120,7 +123,7 @@ function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
     throw refuse('有图片的结果未知，可能已经扣费。核对之前不会重发，也不会继续制作其他图片');
   const others = all.filter(({ id }) => id !== plan.id);
   const isBegun = (slot: ConnectorSlot) => isPaidHere(slot) && slot.state !== 'rejected';
-  const isTaken = ({ state, slots }: ConnectorPlan) => state === 'working' || slots.some(isBegun);
+  const isTaken = ({ state, slots }: ConnectorPlan) => state === 'working' || withParts(slots).some(isBegun);
   if (others.some(other => other.request_id === plan.request_id && isTaken(other)))
     throw refuse('这些图片已经用另一个渠道开始制作，请继续原来的计划，不重复付费');
   requireStopped(plan, all);
@@ -137,9 +140,9 @@ async function stopOutdated(job_id: string, job: JobView | undefined, { plans }:
 /** An image that another plan works on would be paid twice. That plan stops soon, and then the image is taken over. */
 function requireStopped(plan: ConnectorPlan, all: ConnectorPlan[]): void {
   const busy = all.filter(({ id, state }) => id !== plan.id && state === 'working');
-  const paid = busy.flatMap(({ slots }) => slots).filter(slot => slot.asset || isUnanswered(slot));
+  const paid = busy.flatMap(({ slots }) => withParts(slots)).filter(slot => slot.asset || isUnanswered(slot));
   const known = new Set(paid.map(({ content_digest }) => content_digest));
-  if (plan.slots.some(({ asset, content_digest }) => !asset && known.has(content_digest)))
+  if (withParts(plan.slots).some(({ asset, content_digest }) => !asset && known.has(content_digest)))
     throw refuse('有图片还在按原来的规划制作，请等它做完，再开始做图');
 }
 
@@ -154,7 +157,7 @@ async function checkRejected(
   if (new Set(wishes.map(({ id }) => id)).size < asList(rejected).length)
     throw refuse('要重做的图片有重复或无效，请重新选择', 400);
   for (const { id, asset_sha256, reason } of wishes) {
-    const slotOf = ({ slots }: ConnectorPlan) => slots.find(slot => slot.id === id);
+    const slotOf = (plan: ConnectorPlan) => findPicture(plan, id);
     const slot = slotOf(plan);
     if (typeof reason !== 'string' || reason.trim() === '' || reason.length > LONGEST_REASON)
       throw refuse(`请填写重做原因，最多 ${LONGEST_REASON} 字`, 400);
@@ -170,13 +173,12 @@ async function checkRejected(
 }
 
 /** The image as the seller has agreed to it: one that has failed, or that they send back, is made again. */
-function agreedTo(slot: ConnectorSlot, rejected: RejectedSlot[], at: string): ConnectorSlot {
+function agreedTo(slot: ConnectorSlot, rejected: RejectedSlot[], at: string): Partial<ConnectorSlot> {
   const wish = rejected.find(({ id }) => id === slot.id);
   // As long as nobody has checked a picture that was made elsewhere, nobody knows whether another one is wanted.
   const isKept = hasPassed(slot) || (slot.replacement && !slot.review);
-  if (!wish) return isKept ? slot : { ...slot, fits_set: false };
+  if (!wish) return isKept ? {} : { fits_set: false };
   return {
-    ...slot,
     state: 'downloaded',
     fits_set: false,
     review: {
@@ -196,7 +198,7 @@ async function continueOrder(plan: ConnectorPlan, connector: Connector): Promise
   const { plans } = connector;
   const next = plans.readAll().find(({ id }) => id === plan.replaced_by);
   if (next) return { plan: next, begins: false, notice: CONTINUED };
-  if (plan.slots.some(isPaidHere))
+  if (withParts(plan.slots).some(isPaidHere))
     throw refuse(
       '商品资料有改动，这些图片已经停止制作。请按新资料重新开始做图，没有变化的图片会沿用，不再付费',
     );

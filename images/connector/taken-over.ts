@@ -1,12 +1,14 @@
 import { join } from 'node:path';
 import { isLost } from '../../contract/image-costs.ts';
 import type { ImageAsset } from '../../contract/image-production.ts';
+import { partsOf, withParts } from '../../contract/painted-parts.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import { insideFolder, readIfPresent, replaceFile } from '../../platform/files.ts';
 import { fileName, ORIGINALS, pathOf } from './image-files.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
+  changePictures,
   hasPassed,
   isPaidHere,
   isSettled,
@@ -23,13 +25,19 @@ export async function takeOverImages(plan: ConnectorPlan, connector: Connector):
   const { plans } = connector;
   const others = plans.ofJob(plan.job_id).filter(({ id, state }) => id !== plan.id && state !== 'working');
   const taken = new Map<string, Partial<ConnectorSlot>>();
-  for (const slot of plan.slots.filter(isOpen)) {
-    const found = findSame(slot, others);
+  for (const slot of plan.slots) {
+    const found = isOpen(slot) ? findSame(slot, others) : undefined;
     if (found) taken.set(slot.id, await imageFrom(found, slot, plan, connector));
+    // A finished image has its parts from the same place. Others can have been painted for another image.
+    const from = found?.slot.asset ? [{ ...found.plan, slots: [found.slot] }] : others;
+    for (const part of partsOf(slot).filter(isOpen)) {
+      const same = findSame(part, from);
+      if (same) taken.set(part.id, await imageFrom(same, part, plan, connector));
+    }
   }
   if (taken.size === 0) return plan;
   return plans.change(plan.id, current => {
-    const slots = current.slots.map(slot => (isOpen(slot) ? { ...slot, ...taken.get(slot.id) } : slot));
+    const slots = changePictures(current.slots, slot => (isOpen(slot) ? taken.get(slot.id) : undefined));
     return { slots, ...(hasOpenEnds({ ...current, slots }) && { state: 'uncertain', error: UNKNOWN }) };
   });
 }
@@ -49,11 +57,11 @@ function isOpen({ state, asset, attempt, quality_retries = 0 }: ConnectorSlot): 
  * made anew, although even earlier plans may have it as well.
  */
 function findSame({ content_digest }: ConnectorSlot, others: ConnectorPlan[]): Found | undefined {
-  const all = others
-    .toReversed()
-    .flatMap(plan =>
-      plan.slots.filter(slot => slot.content_digest === content_digest).map(slot => ({ plan, slot })),
-    );
+  const all = others.toReversed().flatMap(plan =>
+    withParts(plan.slots)
+      .filter(slot => slot.content_digest === content_digest)
+      .map(slot => ({ plan, slot })),
+  );
   const isUsable = ({ slot }: Found) => slot.asset !== undefined && (!slot.review || hasPassed(slot));
   const refused = all.findIndex(({ slot }) => slot.quality_retries || (slot.review && !hasPassed(slot)));
   const same = refused < 0 ? all : all.slice(0, refused + 1);
@@ -81,6 +89,7 @@ async function imageFrom(
     ...{ prompt_bundle: slot.prompt_bundle, base_prompt_bundle: slot.base_prompt_bundle },
     ...{ provider_request_id: slot.provider_request_id, provider_diagnostic: slot.provider_diagnostic },
     ...{ task_id: slot.task_id, provider_label_position: slot.provider_label_position },
+    made_before: slot.made_before,
   };
   if (!asset) return { ...call, ...(isSettled(slot) && { settled: slot.settled }) };
   const [from, to] = [plan, { job_id, request_id }].map(order =>

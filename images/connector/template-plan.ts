@@ -5,7 +5,7 @@ import type { FailureReason } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
 import type { ContentBundle, ImageKind, ImageSlot } from '../../contract/image-suite.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
-import { NOT_OPEN_YET } from '../../contract/phrases.ts';
+import { partsOf } from '../../contract/painted-parts.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
@@ -17,7 +17,8 @@ import type { Draw } from '../local/drawn-image.ts';
 import { capabilityFor } from '../providers/sop-image-capabilities.ts';
 import { modelOf } from '../providers/sop-seedream-flash.ts';
 import { areSkusFramed } from './draw-image.ts';
-import { drawnBeside, refusePaintedParts, requireDrawable } from './drawn-slots.ts';
+import { drawnBeside, requireDrawable } from './drawn-slots.ts';
+import { partsFor } from './parts/plan-parts.ts';
 import type { ConnectorSlot } from './plan-record.ts';
 import { newSlot, type PlannedImages } from './planned-images.ts';
 import { promptsFor } from './prompts.ts';
@@ -68,11 +69,11 @@ async function templateSlots(
   wish: TemplateWish,
   draw: Draw,
 ): Promise<ConnectorSlot[]> {
-  if (profile.protocol === 'jimeng46_cv')
-    throw refuse(`用即梦制作整套图片，${NOT_OPEN_YET}，请换一个渠道`, 503);
   requirePrimary(sourceImages(input));
   const images = input.image_plan?.length ? input.image_plan : usualImages(input, wish);
-  for (const image of images) refusePaintedParts(image);
+  // Its prompts are too short for a whole image.
+  if (profile.protocol === 'jimeng46_cv' && !images.every(drawingMethod))
+    throw refuse('即梦只能画场景和背景，这些图片要由模型整张制作，请换一个图片渠道');
   if (input.image_content_version === 2) requireSuite(input);
   const areFramed = await areSkusFramed(images, input, draw);
   const promptOf = promptsFor(input, profile);
@@ -83,17 +84,20 @@ async function templateSlots(
     const method = drawingMethod(image);
     const issue = templateIssue(image, input);
     const painted = !method && !issue ? promptOf(image) : undefined;
+    const parts = method && !issue ? partsFor(image, promptOf, { id: profile.id, model: profile.model }) : {};
     return newSlot(image, {
       order: counts[kind],
       method: method ?? 'provider_full_generation',
       issue,
       prompt_bundle: painted?.prompt_bundle,
+      parts,
       content: {
         ...{ method, kind, copy, scene, recipe, width, height, sku_ids },
         references: issue ? [] : referencesForSlot(sourceImages(input), image, input),
         beside: method && !issue && drawnBeside(image, input, areFramed),
         styles: input.style_profiles?.map(({ digest }) => digest),
         ...(painted && { prompt: painted.prompt_bundle.prompt, profile: profile.id, model: profile.model }),
+        parts: partsOf(parts).map(({ content_digest }) => content_digest),
       },
     });
   });

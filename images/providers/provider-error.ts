@@ -40,6 +40,8 @@ interface Details {
   reply?: ServiceReply;
   /** How often the service was too busy for this request. */
   rate_limit_count?: number;
+  /** The service itself needs more time for the picture. Nothing speaks against ordering others meanwhile. */
+  is_worked_on?: true;
   details?: { request_id: string; body_hash: string };
   cause?: unknown;
 }
@@ -51,6 +53,7 @@ export class ProviderError extends Refusal {
   readonly http_status?: number;
   readonly rate_limit_count?: number;
   readonly reply?: ServiceReply;
+  readonly is_worked_on?: true;
   readonly details?: Details['details'];
 
   constructor(message: string, code: ProviderCode, { cause, ...details }: Details = {}) {

@@ -23,6 +23,7 @@ const STORAGE = /^[a-z0-9-]+\.tos-cn-[a-z0-9-]+\.volces\.com$/;
 const objects = new Map<string, Uint8Array>();
 /** How often each task was asked for, and the address of its picture. */
 const tasks = new Map<string, { asked: number; url: string }>();
+let areTasksHeld = false;
 
 /** The texts on pictures, by the digest of their pixels: a picture comes back in another file. */
 const drawnTexts = new Map<string, string[]>();
@@ -88,27 +89,34 @@ function textsIn(prompt: string): string[] {
   return [title, subtitle, ...labels];
 }
 
-/** A task waits, then it is worked on, then its picture is there. */
+/** A task waits, then it is worked on, then its picture is there. Only settings are ordered like this. */
 async function workOnTask({ url, key, body }: TakenRequest): Promise<Reply> {
   if (!key.startsWith('HMAC-SHA256 Credential=') || !isRecord(body)) return { status: 401 };
   if (url.searchParams.get('Action') === JIMENG.submit) {
-    const [link] = [body.image_urls ?? []].flat();
-    const photo = link ? objects.get(placeOf(new URL(String(link)))) : undefined;
-    const picture = await draw(photo, Number(body.width), Number(body.height));
+    // The service reads the photos itself.
+    const links = [body.image_urls ?? []].flat();
+    if (!links.every(link => objects.has(placeOf(new URL(String(link)))))) return { status: 400 };
+    const picture = await drawSetting(Number(body.width), Number(body.height));
     const task_id = randomUUID();
     tasks.set(task_id, { asked: 0, url: store(picture) });
-    return told({ task_id });
+    return taskReply({ task_id });
   }
   const task = tasks.get(String(body.task_id));
-  if (!task) return told({ status: 'not_found' });
+  if (!task) return taskReply({ status: 'not_found' });
   task.asked += 1;
-  if (task.asked === 1) return told({ status: 'in_queue' });
-  if (task.asked === 2) return told({ status: 'generating' });
-  return told({ status: 'done', image_urls: [task.url] });
+  if (task.asked === 1) return taskReply({ status: 'in_queue' });
+  if (task.asked === 2 || areTasksHeld) return taskReply({ status: 'generating' });
+  return taskReply({ status: 'done', image_urls: [task.url] });
 }
 
-function told(data: object): Reply {
-  return { body: { code: JIMENG.success, message: 'Success', request_id: randomUUID(), data } };
+/** While tasks are held, none of them gets done. */
+export function holdTasks(areHeld: boolean): void {
+  areTasksHeld = areHeld;
+}
+
+/** What the service says of a task, such as `{ status: 'expired' }`, or why it refuses one. */
+export function taskReply(data: object, code: number = JIMENG.success, message = 'Success'): Reply {
+  return { body: { code, message, request_id: randomUUID(), data } };
 }
 
 function storage({ method, url, key, headers, body }: TakenRequest): Reply {
@@ -178,6 +186,34 @@ async function draw(
     .toBuffer();
   if (texts.length > 0) drawnTexts.set(await pixelsDigest(picture), texts);
   return picture;
+}
+
+/** A wall in soft light behind the edge of a table. Its colour and the place of the light tell the pictures apart. */
+async function drawSetting(width: number, height: number): Promise<Uint8Array> {
+  pictures += 1;
+  const hue = 28 + ((pictures * 7) % 24);
+  const light = width * (0.08 + (pictures % 17) / 100);
+  const edge = Math.round(height * 0.74);
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">
+    <defs>
+      <radialGradient id="wall" cx="0.3" cy="0.25" r="0.95">
+        <stop offset="0" stop-color="hsl(${hue}, 34%, 94%)"/><stop offset="1" stop-color="hsl(${hue}, 20%, 76%)"/>
+      </radialGradient>
+      <linearGradient id="table" x1="0" y1="0" x2="0" y2="1">
+        <stop offset="0" stop-color="hsl(${hue}, 32%, 72%)"/><stop offset="1" stop-color="hsl(${hue}, 30%, 58%)"/>
+      </linearGradient>
+      <linearGradient id="shade" x1="0" y1="0" x2="0" y2="1">
+        <stop offset="0" stop-color="#43321f" stop-opacity="0"/><stop offset="1" stop-color="#43321f" stop-opacity="0.16"/>
+      </linearGradient>
+      <filter id="soft" x="-30%" y="-30%" width="160%" height="160%"><feGaussianBlur stdDeviation="${width / 40}"/></filter>
+    </defs>
+    <rect width="100%" height="100%" fill="url(#wall)"/>
+    <path d="M${light} 0 h${width * 0.3} l${width * 0.28} ${edge} h${width * -0.36} Z" fill="#fffaf0" opacity="0.4" filter="url(#soft)"/>
+    <rect y="${edge * 0.9}" width="100%" height="${edge * 0.1}" fill="url(#shade)"/>
+    <rect y="${edge}" width="100%" height="${height - edge}" fill="url(#table)"/>
+    <rect y="${edge}" width="100%" height="${height / 250}" fill="#fff" opacity="0.45"/>
+  </svg>`;
+  return sharp(Buffer.from(drawing)).removeAlpha().png({ compressionLevel: 1 }).toBuffer();
 }
 
 async function pixelsDigest(picture: Uint8Array): Promise<string> {

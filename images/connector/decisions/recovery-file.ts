@@ -10,7 +10,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { hasShapeOf } from '../generate-image.ts';
 import { fileName } from '../image-files.ts';
 import { labelOf } from '../plan-checks.ts';
-import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
+import { type ConnectorPlan, type ConnectorSlot, changePictures, findPicture } from '../plan-record.ts';
 import { callText } from '../problem-texts.ts';
 import { afterDecision, takeUpAnswers } from '../recover-plan.ts';
 import { type Connector, checkExecutionPreconditions } from '../surroundings.ts';
@@ -111,14 +111,14 @@ export async function recoverResponse(
     settled: undefined,
   };
   return plans.change(plan.id, current => {
-    const slots = current.slots.map(one => (one.id === slot.id ? { ...one, ...answered } : one));
+    const slots = changePictures(current.slots, ({ id }) => (id === slot.id ? answered : undefined));
     return { slots, ...afterDecision({ ...current, slots }) };
   });
 }
 
 /** The image whose last request gave none. */
-function calledSlot({ slots }: ConnectorPlan, slot_id: string): CalledSlot {
-  const slot = slots.find(({ id }) => id === slot_id);
+function calledSlot(plan: ConnectorPlan, slot_id: string): CalledSlot {
+  const slot = findPicture(plan, slot_id);
   if (!slot?.attempt || slot.asset) throw refuse('请选择已发送、尚无可用成果的停止请求');
   return slot as CalledSlot;
 }

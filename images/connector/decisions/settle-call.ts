@@ -2,9 +2,16 @@ import type { PayloadOf } from '../../../contract/commands/index.ts';
 import type { Settled, Settlement, Unsettled } from '../../../contract/image-decisions.ts';
 import type { ReviewJournal } from '../../../contract/image-production.ts';
 import type { Question } from '../../../platform/desktop/page-messages.ts';
-import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
+import {
+  type ConnectorPlan,
+  type ConnectorSlot,
+  changePictures,
+  findPicture,
+  type MadeSlot,
+} from '../plan-record.ts';
 import { callText } from '../problem-texts.ts';
 import { afterDecision, takeUpAnswers } from '../recover-plan.ts';
+import { archive, paintedBefore } from '../retries.ts';
 import { type Connector, findOrder } from '../surroundings.ts';
 import { unsettledCall } from './unsettled.ts';
 
@@ -50,6 +57,9 @@ export async function settleCall(
   if ((await ask(question)) !== 1) return { plan, cancelled: true };
 
   const settled: Settled = { call_id, settlement, at: new Date().toISOString() };
+  const slot = findPicture(plan, slot_id);
+  const isPictureLeft = settlement === 'discard_result' && slot?.asset !== undefined && order !== undefined;
+  if (isPictureLeft) await archive(slot as MadeSlot, order.request.output_directory, call_id);
   return {
     plan: await plans.change(plan.id, current => {
       if (!openIn(current)) return {};
@@ -63,16 +73,19 @@ export async function settleCall(
 }
 
 function settledSlots({ slots }: ConnectorPlan, slot_id: string, settled: Settled): ConnectorSlot[] {
-  return slots.map((slot): ConnectorSlot => {
-    if (slot.id !== slot_id) return slot;
+  return changePictures(slots, (slot): Partial<ConnectorSlot> | undefined => {
+    if (slot.id !== slot_id) return undefined;
     const { settled: last, settled_history = [] } = slot;
     const known = { settled, settled_history: last ? [...settled_history, last] : settled_history };
     // Its call stays, so that an answer that is found later can still be read.
-    if (settled.settlement !== 'review_again')
-      return { ...slot, ...known, state: 'rejected', error: undefined };
+    const unmade: Partial<ConnectorSlot> = { ...known, state: 'rejected', error: undefined };
+    if (settled.settlement === 'discard_result' && slot.asset) {
+      const made_before = [...(slot.made_before ?? []), paintedBefore(slot as MadeSlot)];
+      return { ...unmade, asset: undefined, review: undefined, made_before };
+    }
+    if (settled.settlement !== 'review_again') return unmade;
     const { quality_review_attempt: review, quality_review_attempt_history: earlier = [] } = slot;
     return {
-      ...slot,
       ...{ ...known, state: 'downloaded', error: undefined },
       quality_review_attempt: undefined,
       quality_review_attempt_history: setAside(review, earlier),
@@ -103,7 +116,7 @@ function questionAbout(
   name = '',
 ): Question {
   const { message, consequence, button } = QUESTIONS[settlement];
-  const slot = slots.find(({ id }) => id === slot_id);
+  const slot = findPicture({ slots }, slot_id);
   return {
     title: ['核对图片', name].filter(Boolean).join(' · '),
     message,

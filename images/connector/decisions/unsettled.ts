@@ -1,7 +1,15 @@
 import { isLost } from '../../../contract/image-costs.ts';
 import type { Unsettled } from '../../../contract/image-decisions.ts';
 import type { ReviewJournal } from '../../../contract/image-production.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from '../plan-record.ts';
+import {
+  type ConnectorPlan,
+  type ConnectorSlot,
+  canBeMadeAgain,
+  findPicture,
+  hasPassed,
+  isPart,
+  isUnanswered,
+} from '../plan-record.ts';
 import { isOpenReview } from '../reviews/journal.ts';
 import { isSetReviewed, questionOf } from '../reviews/set-review.ts';
 
@@ -15,7 +23,9 @@ function unsettledImage(slot: ConnectorSlot): Unsettled | null {
   const call = { call_id: attempt.id, at: attempt.at, provider_request_id };
   // The service's records may also show that the image was paid, though nobody can get it any more.
   if (isUnanswered(slot)) return { ...call, settlements: ['not_executed', 'discard_result'] };
-  const isUseless = isLost(slot) || (state === 'received' && error);
+  // A whole image that has no try left has its own way to another one.
+  const isGivenUp = isPart(slot) && review !== undefined && !hasPassed(slot) && !canBeMadeAgain(slot);
+  const isUseless = isLost(slot) || (state === 'received' && error) || (asset && isGivenUp);
   return isUseless ? { ...call, settlements: ['discard_result'] } : null;
 }
 
@@ -40,6 +50,6 @@ function unsettledReview({ id: call_id, started_at: at }: ReviewJournal): Unsett
 export function unsettledCall(plan: ConnectorPlan, slot_id?: string): Unsettled | null {
   if (plan.state === 'working' || plan.state === 'accepted') return null;
   if (slot_id === undefined) return unsettledSet(plan);
-  const slot = plan.slots.find(({ id }) => id === slot_id);
+  const slot = findPicture(plan, slot_id);
   return slot ? unsettledImage(slot) : null;
 }

@@ -10,11 +10,18 @@ import type { ProductionRequest } from '../../../contract/orders.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { sourceImages } from '../../../workbench/sources/sop-source-images.ts';
 import { QUALITY_RULES } from '../../design/sop-detail-template/index.ts';
-import { referencesForSlot } from '../../design/sop-product-anchors.ts';
+import { partContext, tellsText, withoutText } from '../parts/review-part.ts';
+import { photosFor } from '../picture-photos.ts';
 import { slotBinding } from '../plan-checks.ts';
-import { type ConnectorPlan, type ConnectorSlot, type MadeSlot, plannedImage } from '../plan-record.ts';
+import {
+  type ConnectorPlan,
+  type ConnectorSlot,
+  findPicture,
+  isPart,
+  type MadeSlot,
+  plannedImage,
+} from '../plan-record.ts';
 import type { Connector } from '../surroundings.ts';
 import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
 import { comparedPhotos, mainPhotoId, shownPhotos } from './compared-photos.ts';
@@ -37,8 +44,8 @@ export async function reviewSlotQuality(
 ): Promise<SlotReview> {
   const { input, output_directory } = request;
   const groups = comparedPhotos(
-    shownPhotos(slot, referencesForSlot(sourceImages(input), plannedImage(slot), input)),
-    mainPhotoId(slot),
+    shownPhotos(slot, photosFor(plannedImage(slot), input)),
+    isPart(slot) ? slot.reference_ids[0] : mainPhotoId(slot),
   );
   if (groups.length === 0) throw refuse('检查这张图片要对照主照片，但商品里没有，请先选一张主照片');
   const { asset } = slot;
@@ -62,9 +69,9 @@ export async function reviewSlotQuality(
           asked();
           return connector.invoke('builder.sop_single_image_review', order);
         }),
-      hasVerdict: answer => hasVerdict(answer, plan),
+      hasVerdict: answer => hasVerdict(answer, plan) && (!isPart(slot) || tellsText(answer)),
     });
-    answers.push(corrected(answer, plan, slot));
+    answers.push(isPart(slot) ? withoutText(answer) : corrected(answer, plan, slot));
   }
   return {
     passed: answers.every(({ passed, anchor_verified }) => passed && anchor_verified),
@@ -108,7 +115,7 @@ function markingOf({ asset, replacement }: ConnectorSlot): SlotReviewContext['im
 }
 
 function recordOf({ id }: ConnectorPlan, { id: slot_id }: ConnectorSlot, { plans }: Connector): ReviewRecord {
-  const slot = plans.read(id).slots.find(slot => slot.id === slot_id);
+  const slot = findPicture(plans.read(id), slot_id);
   const { quality_review_attempt: last, quality_review_attempt_history: earlier = [] } = slot ?? {};
   return {
     last,
@@ -164,6 +171,7 @@ function contextOf(
       ...(local_marking && { local_marking }),
       ...(observed_schema_version > 0 && { observed_schema_version }),
       ...(isDrawnHere(slot.production) && drawnContext(plan, slot)),
+      ...(isPart(slot) && partContext(slot, photos)),
     },
     product_anchor_images: photos.map(({ asset_id, role, sku_ids = [] }) => ({ asset_id, role, sku_ids })),
     skus: skus.map(({ id, value1, value2, price, source_quantity, source_unit, source_specification }) => ({

@@ -16,7 +16,8 @@ import {
 import type { CopyText, PromptFact, PromptSku } from './product.ts';
 import { chars, promptDigest } from './prompt-text.ts';
 import { correctionFor } from './retry.ts';
-import { STRATEGIES } from './strategies.ts';
+import { settingPrompt } from './setting-prompt.ts';
+import { isSetting, STRATEGIES } from './strategies.ts';
 import { VERSION } from './version.ts';
 
 /** A text that the prompt has when there is room for it. */
@@ -87,10 +88,14 @@ function reservedChars(most: number, correction: string): number {
 
 function firstAttempt(context: PromptContext, most: number): FirstAttempt {
   const { input, strategy, bindings, sku, capability } = context;
-  const identity = strategy === 'background' ? [] : factsFor(context, IDENTITY);
-  const { candidates, filtered } = candidatesFor(context, identity);
+  const isPlace = isSetting(strategy);
+  const identity = isPlace ? [] : factsFor(context, IDENTITY);
+  // A model would write what it reads here, or paint the product.
+  const { candidates, filtered } = isPlace
+    ? { candidates: [], filtered: [] }
+    : candidatesFor(context, identity);
   const isTextless = !candidates.some(({ use }) => use === 'shown');
-  const header = headerFor(context, identity, isTextless);
+  const header = isPlace ? settingPrompt(context) : headerFor(context, identity, isTextless);
   if (chars(header) > most)
     throw budgetRefusal(
       '商品名称、规格或确认资料太长，超出图片渠道的字数上限。请精简后重试，或换一个图片渠道',
@@ -135,7 +140,7 @@ function headerFor(context: PromptContext, identity: PromptFact[], isTextless: b
   const { input, slot, strategy, sku } = context;
   const lines = [`为「${input.name}」制作${STRATEGIES[strategy]}。`];
   if (slot.width && slot.height) lines.push(`画幅${slot.width}:${slot.height}。`);
-  if (strategy !== 'background') lines.push('保持真实主体结构、颜色、材质、Logo、包装及部件。');
+  lines.push('保持真实主体结构、颜色、材质、Logo、包装及部件。');
   if (isTextless) lines.push(NO_TEXT);
   lines.push(photoLines(context));
   if (sku) lines.push(`本规格：${skuLine(sku)}。`);
@@ -166,12 +171,11 @@ function candidatesFor(
       return [];
     });
 
-  const shown = strategy === 'scene' || strategy === 'background' ? 'followed' : 'shown';
   const wish = factText(slot.manual_theme);
   const candidates = [
-    ...piecesOf('slot-copy', 'slot', slot.copy, shown),
-    ...piecesOf('recipe-title', 'slot', slot.recipe?.text?.title, shown),
-    ...piecesOf('recipe-body', 'slot', slot.recipe?.text?.body, shown),
+    ...piecesOf('slot-copy', 'slot', slot.copy, 'shown'),
+    ...piecesOf('recipe-title', 'slot', slot.recipe?.text?.title, 'shown'),
+    ...piecesOf('recipe-body', 'slot', slot.recipe?.text?.body, 'shown'),
     ...(TEMPLATE.test(slot.scene) ? [] : piecesOf('slot-scene', 'scene', slot.scene)),
     ...piecesOf('slot-label', 'label', slot.label),
     ...input.facts
@@ -188,11 +192,10 @@ function factIds({ fact_ids, recipe }: ImageSlot): string[] {
   return [...(fact_ids ?? []), ...(recipe?.fact_ids ?? [])];
 }
 
-/** Scenes follow the people who use the product, other images what speaks for it. */
+/** Images follow what speaks for the product. */
 function copyFor(strategy: PromptContext['strategy'], copy: CopyText[]): CopyText[] {
   if (strategy === 'standard_hero') return [];
-  const isScene = strategy === 'scene' || strategy === 'background';
-  return copy.filter(({ kind }) => (kind === 'audiences' || kind === 'direction') === isScene);
+  return copy.filter(({ kind }) => kind !== 'audiences' && kind !== 'direction');
 }
 
 function pieces(source: unknown): string[] {

@@ -7,7 +7,7 @@ import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
 import { photoOf } from '../sop-image-director/messages.ts';
 import { styleDomainOf } from '../style-domain.ts';
 import type { PromptFact, PromptProduct, PromptSku } from './product.ts';
-import { type Strategy, strategyFor } from './strategies.ts';
+import { isSetting, type Strategy, strategyFor } from './strategies.ts';
 
 /** An image with everything that its prompt is made from. */
 export interface PromptContext {
@@ -78,12 +78,11 @@ export function photoLines({ slot, strategy, anchors, styles, bindings, sku }: P
   const named = design?.evidence_binding.map(photoOf) ?? [];
   const parts = anchors.filter(({ asset_id }) => named.includes(asset_id) && asset_id !== primaryId);
   const others = anchors.filter(photo => !own.includes(photo) && !parts.includes(photo));
-  const use =
-    strategy === 'background'
-      ? '只用来配合光线和色调'
-      : own.length > 0
-        ? '只用来看清结构，颜色、款式和件数不照它'
-        : '商品外观以此为准';
+  const use = isSetting(strategy)
+    ? '只用来配合光线和色调'
+    : own.length > 0
+      ? '只用来看清结构，颜色、款式和件数不照它'
+      : '商品外观以此为准';
   const primary = styles.filter(({ asset_id }) => asset_id === bindings.primary_style_asset_id);
   const preferred = primary.length > 0 && styles.length > 1 ? `，以图${numbers(primary)}风格优先` : '';
   return [

@@ -6,8 +6,9 @@ export const STRATEGIES = {
   marketing_hero: '营销主图，商品占据视觉中心，围绕一个卖点布置画面',
   detail: '详情图，按本图主题展示细节、事实与用途',
   sku: 'SKU图，准确展示本规格商品',
-  scene: '场景图，商品处在真实的使用环境中，大小与周围物品相称',
-  background: '无字详情背景，只生成环境、光线和留白，不绘制商品主体',
+  /** The next two are settings. What is put into them later is drawn from its photo. */
+  scene: '营销图上的一张小场景',
+  background: '详情图里商品身后的背景',
 } as const;
 export type Strategy = keyof typeof STRATEGIES;
 
@@ -20,4 +21,9 @@ export function strategyFor(slot: Partial<ImageInProduction> = {}): Strategy {
   if (kind === 'detail' || type.includes('detail')) return 'detail';
   if (type === 'standard_hero' || type === 'hero') return 'standard_hero';
   return 'marketing_hero';
+}
+
+/** Whether a model paints only the surroundings, without the product and without a word. */
+export function isSetting(strategy: Strategy): boolean {
+  return strategy === 'scene' || strategy === 'background';
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { ARK } from '../../../contract/service-addresses.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { ProviderError, unusable } from '../provider-error.ts';
+import { arkRequest } from './ask-service.ts';
 import { boundTo } from './bound-channel.ts';
 import { openChannel, sourceOf } from './channel.ts';
 import { type Engine, isOpen, notSent, withoutAnswer } from './generate.ts';
@@ -54,7 +55,7 @@ async function prepareQuestion(question: TextRequest, options: Engine): Promise<
       credential_source: sourceOf(channel),
       rate_limit_attempts: [],
     },
-    ask: { base_url: channel.base_url, path: ARK.chatPath, key, body },
+    ask: arkRequest(channel, ARK.chatPath, key, body),
   };
 }
 

@@ -25,23 +25,26 @@ const LONGEST_MODEL = 150;
 
 /**
  * The channel for a new request, and the key that its service gets. A channel that is named is never replaced. Its text model is
- * paid with the same key, except that the program's own channel has another one for it.
+ * paid with the same key, except that the program's own channel has another one for it. Jimeng only makes settings.
  */
 export async function openChannel(
   id: string | undefined,
   options: ChannelOptions,
-  use: 'images' | 'texts' = 'images',
+  use: 'images' | 'settings' | 'texts' = 'images',
 ): Promise<{ channel: ImageProfile; key: string }> {
   const { profile: channel, secret } = await choose(id, options);
   const { model } = channel;
-  if (!isSeedream(channel)) throw unavailable('这个图片渠道不能直接制作图片，请换一个渠道');
+  const isJimeng = channel.protocol === 'jimeng46_cv';
+  const isAble = isSeedream(channel) || (isJimeng && use === 'settings');
+  if (!isAble) throw unavailable('这个图片渠道不能直接制作图片，请换一个渠道');
   if (!isFilled(model) || model.length > LONGEST_MODEL)
     throw unavailable('图片渠道的模型名称无效，请在图片渠道里修改');
   requireOfficialHost(channel);
   const source = sourceOf(channel);
   const payer = source === 'builtin' && use === 'texts' ? { ...channel, id: TEXT_CHANNEL.id } : channel;
   const key = secret ?? (await keyText(payer, source, options));
-  if (!isKey(key)) throw unavailable('图片渠道的密钥格式无效，请在图片渠道里重新填写');
+  // Jimeng's has several parts, and whoever submits a task reads them.
+  if (!isJimeng && !isKey(key)) throw unavailable('图片渠道的密钥格式无效，请在图片渠道里重新填写');
   return { channel, key };
 }
 

@@ -2,7 +2,7 @@ import { asList } from '../../../contract/payload.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { type ProviderCode, ProviderError, unusable } from '../provider-error.ts';
 import { requireSame } from './bound-channel.ts';
-import { awaitTask, findTask } from './jimeng-tasks.ts';
+import { awaitTask, findTask, isWithoutPicture } from './jimeng-tasks.ts';
 import { type PrepareOptions, prepare } from './prepare.ts';
 import type { Pictures, StoredPicture } from './received-pictures.ts';
 import type { GenerationResult, ImageRequest } from './request.ts';
@@ -12,10 +12,12 @@ import { type SubmitOptions, submit } from './submit.ts';
 
 export interface Engine extends PrepareOptions, SubmitOptions {
   pictures: Pictures;
+  /** Whether the seller doesn't want to wait any more. */
+  isStopping(): boolean;
 }
 
-/** A request that is answered, with its picture when that is stored already. */
-interface Answered {
+/** A request that a service has answered or works on, with its picture when that is stored already. */
+interface Taken {
   record: RequestRecord;
   stored?: StoredPicture;
 }
@@ -28,7 +30,8 @@ export async function generate(order: ImageRequest, engine: Engine): Promise<Gen
   if (records.isGivenUp(order.request_id)) throw unusable('这次请求已经放弃，请重新制作图片');
   const known = await records.read(order.request_id);
   const isSent = known && !isOpen(known);
-  const { record, stored } = isSent ? await resume(order, known, engine) : await send(order, known, engine);
+  const taken = isSent ? await resume(order, known, engine) : await send(order, known, engine);
+  const { record, stored } = await answered(taken, engine);
   const { request_id, body_hash, provider_request_id = '', provider_task_id = '' } = record;
   const provider = { provider_request_id, provider_task_id };
   await tell({ type: 'response_cached', ...subjectOf(record), ...provider });
@@ -48,31 +51,41 @@ export async function generate(order: ImageRequest, engine: Engine): Promise<Gen
 }
 
 /** Goes on with a request that may be paid. It is never sent again. */
-async function resume(order: ImageRequest, known: RequestRecord, engine: Engine): Promise<Answered> {
-  const { records, pictures } = engine;
+async function resume(order: ImageRequest, known: RequestRecord, engine: Engine): Promise<Taken> {
   requireSame(order, known);
-  const stored = await pictures.stored(known.request_id);
+  const stored = await engine.pictures.stored(known.request_id);
   const isAnswered = stored || known.response;
   if (!isAnswered && !known.provider_task_id) throw withoutAnswer(known, order);
   await announce(order, known, engine).catch(stillToCome);
-  if (isAnswered) return { record: known, stored };
-  const response = await findTask(known, {}, engine)
+  return { record: known, stored };
+}
+
+/** Waits for the picture of a task, if the service works in tasks. */
+async function answered({ record, stored }: Taken, engine: Engine): Promise<Taken> {
+  if (stored || record.response) return { record, stored };
+  const response = await findTask(record, {}, engine)
     .then(task => awaitTask(task, engine))
     .catch(cause => {
-      // Also without its key: a task may be paid, whatever keeps the program from asking for it.
-      throw new ProviderError(messageOf(cause), 'PROVIDER_RESULT_UNKNOWN', { cause });
+      if (isWithoutPicture(cause)) throw cause;
+      throw toFetch(`暂时无法取回即梦的图片：${messageOf(cause)}`, record, { cause });
     });
-  const record = { ...known, response };
-  await records.keep(record);
-  return { record };
+  if (!response) throw toFetch('即梦还在制作这张图片', record, { is_worked_on: true });
+  const finished = { ...record, response };
+  await engine.records.keep(finished);
+  return { record: finished };
+}
+
+function toFetch(
+  reason: string,
+  { provider_request_id }: RequestRecord,
+  more: { is_worked_on?: true; cause?: unknown },
+): ProviderError {
+  const message = `${reason}。下次开始制作时会继续取回，不会再次扣费`;
+  return new ProviderError(message, 'PROVIDER_IMAGE_PENDING', { reply: { provider_request_id }, ...more });
 }
 
 /** An earlier record is one of a request that no service has accepted. */
-async function send(
-  order: ImageRequest,
-  earlier: RequestRecord | undefined,
-  engine: Engine,
-): Promise<Answered> {
+async function send(order: ImageRequest, earlier: RequestRecord | undefined, engine: Engine): Promise<Taken> {
   if (order.query_only) throw withoutRequest(earlier);
   const prepared = await prepare(order, earlier, engine).catch(notSent);
   await announce(order, prepared.record, engine).catch(notSent);

@@ -36,12 +36,14 @@ export function createProduction(options: ProductionOptions): ImageProduction {
     pictures: openPictures({ ...options, request }),
     log: usageLog(state),
     tell: async event => options.onEvent?.(event),
+    isStopping: () => false,
   };
   // On Windows, names that differ only in their case are the same file.
   const alone = <T>(requestId: string, work: () => Promise<T>) =>
     inTurn(`${state} ${String(requestId).toLowerCase()}`, work);
   return {
-    generate: order => alone(order.request_id, () => generate(order, engine)),
+    generate: (order, isStopping = engine.isStopping) =>
+      alone(order.request_id, () => generate(order, { ...engine, isStopping })),
     ask: question => alone(question.request_id, () => askModel(question, engine)),
     query: wanted => query(wanted, engine),
     outcome: requestId => alone(requestId, () => outcome(requestId, engine)),

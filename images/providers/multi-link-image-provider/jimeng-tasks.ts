@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ImageProfile } from '../../../contract/image-profiles.ts';
 import { isFilled } from '../../../contract/payload.ts';
-import { JIMENG } from '../../../contract/service-addresses.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { call, type QueriedTask, queried, REQ_KEY, readCredential } from '../sop-jimeng/index.ts';
+import { ProviderError } from '../provider-error.ts';
+import { type QueriedTask, queryTask, readCredential } from '../sop-jimeng/index.ts';
 import type { ImageTransport } from '../transport.ts';
 import { channelOf } from './bound-channel.ts';
 import { type ChannelOptions, type CredentialSource, keyText, sourceOf } from './channel.ts';
@@ -14,16 +14,27 @@ export interface TaskOptions extends ChannelOptions {
   request: ImageTransport;
 }
 
-/** A task that a service has taken on earlier. No new one is ever submitted from here. */
+/** A task that a service has taken on. No new one is ever submitted from here. */
 export interface Task {
   id: string;
   channel: ServiceChannel & Pick<ImageProfile, 'poll_interval_ms'>;
   source: CredentialSource;
 }
 
-const LONGEST_WAIT_MS = 60_000;
+export interface WaitOptions extends TaskOptions {
+  isStopping(): boolean;
+}
+
+type PictureAnswer = Extract<QueriedTask, { done: true }>['response'];
+
+/** Most tasks take less than a minute. With a slower one, the other pictures of a plan needn't wait. */
+export const PATIENCE = { task_ms: 180_000 };
+/** One after the other. A single one can be a moment without a network. */
+const MOST_FAILURES = 3;
+const WATCH_MS = 500;
 const USUAL_PAUSE_MS = 1000;
 const SHORTEST_PAUSE_MS = 10;
+const LONGEST_PAUSE_MS = 10_000;
 
 /** Asks once for the task of a request, or for another one with its channel. */
 export async function query(
@@ -52,20 +63,40 @@ export async function findTask(
   return { id, channel, source: known?.credential_source ?? sourceOf(channel) };
 }
 
-/** Asks again and again until the picture is there. A later call can go on asking. */
-export async function awaitTask(task: Task, options: TaskOptions) {
-  const interval = Number(task.channel.poll_interval_ms) || USUAL_PAUSE_MS;
-  const deadline = performance.now() + LONGEST_WAIT_MS;
-  while (performance.now() < deadline) {
-    const answer = await ask(task, options);
-    if (answer.done) return answer.response;
-    await pause(Math.min(USUAL_PAUSE_MS, Math.max(SHORTEST_PAUSE_MS, interval)));
+/** Asks again and again until the picture is there. Undefined when it takes too long. A later call can go on asking. */
+export async function awaitTask(task: Task, options: WaitOptions): Promise<PictureAnswer | undefined> {
+  const stop = new AbortController();
+  const watch = setInterval(() => options.isStopping() && stop.abort(), WATCH_MS);
+  const request: ImageTransport = (url, { signal, ...rest } = {}) =>
+    options.request(url, { ...rest, signal: AbortSignal.any([stop.signal, ...(signal ? [signal] : [])]) });
+  const deadline = performance.now() + PATIENCE.task_ms;
+  let failures = 0;
+  let wait = Math.max(SHORTEST_PAUSE_MS, Number(task.channel.poll_interval_ms) || USUAL_PAUSE_MS);
+  try {
+    while (true) {
+      const answer = await ask(task, { ...options, request }).catch(error => {
+        failures += 1;
+        if (failures === MOST_FAILURES || isWithoutPicture(error)) throw error;
+      });
+      if (answer) failures = 0;
+      if (answer?.done) return answer.response;
+      if (performance.now() + wait > deadline) return undefined;
+      await pause(wait, undefined, { signal: stop.signal });
+      wait = Math.min(wait * 1.5, Math.max(wait, LONGEST_PAUSE_MS));
+    }
+  } catch (error) {
+    if (stop.signal.aborted) return undefined;
+    throw error;
+  } finally {
+    clearInterval(watch);
   }
-  throw refuse('即梦任务查询超时，结果未知；不自动重提');
+}
+
+/** Whether the task will never give a picture. After any other failure, it can be asked for again. */
+export function isWithoutPicture(failure: unknown): boolean {
+  return failure instanceof ProviderError && failure.code === 'PROVIDER_OUTCOME_UNKNOWN';
 }
 
 async function ask({ id, channel, source }: Task, options: TaskOptions): Promise<QueriedTask> {
-  const credential = readCredential(await keyText(channel, source, options));
-  const body = { req_key: REQ_KEY, task_id: id, req_json: JSON.stringify({ return_url: true }) };
-  return queried(await call(JIMENG.query, body, credential, options.request));
+  return queryTask(id, readCredential(await keyText(channel, source, options)), options.request);
 }

@@ -1,16 +1,17 @@
-import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import { type ImageProfile, isSeedream } from '../../../contract/image-profiles.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import { ARK } from '../../../contract/service-addresses.ts';
 import type { ImageCodec } from '../../../platform/images.ts';
 import { type ProviderCode, ProviderError } from '../provider-error.ts';
 import { PROTOCOL } from '../sop-seedream-flash.ts';
-import type { ArkRequest } from './ask-service.ts';
+import { arkRequest, type ServiceRequest } from './ask-service.ts';
 import { bodyHash, boundTo } from './bound-channel.ts';
 import { type ChannelOptions, openChannel, sourceOf } from './channel.ts';
 import type { ImageRequest, ReserveQuota } from './request.ts';
 import { requestBody } from './request-body.ts';
 import type { RequestRecord } from './request-records.ts';
 import { readPhotos, selectReferences } from './sent-photos.ts';
+import { type TaskRequestOptions, taskRequest } from './task-request.ts';
 
 export interface PrepareOptions extends ChannelOptions {
   /** The project root. */
@@ -23,20 +24,31 @@ const MODELS = { flash: ARK.imagesModel, pro: ARK.imagesProModel };
 
 export interface PreparedRequest {
   record: RequestRecord;
-  ask: ArkRequest;
+  ask: ServiceRequest;
 }
 
 /** Checks all that a new request needs. The quota comes last, because nothing gives it back. */
 export async function prepare(
   order: ImageRequest,
   earlier: RequestRecord | undefined,
-  options: PrepareOptions,
+  options: PrepareOptions & TaskRequestOptions,
 ): Promise<PreparedRequest> {
-  const { channel: own, key } = await openChannel(order.profile_id || earlier?.profile_id, options);
+  const { channel: own, key } = await openChannel(
+    order.profile_id || earlier?.profile_id,
+    options,
+    order.is_setting ? 'settings' : 'images',
+  );
   const channel = order.model ? { ...own, protocol: PROTOCOL, model: MODELS[order.model] } : own;
   const references = selectReferences(order, channel.protocol);
-  const photos = await readPhotos(references.selected, order, options);
-  const body = requestBody(channel, order, photos);
+  const photos = references.selected;
+  const ask = isSeedream(channel)
+    ? arkRequest(
+        channel,
+        ARK.imagesPath,
+        key,
+        requestBody(channel, order, await readPhotos(photos, order, options)),
+      )
+    : await taskRequest(channel, key, order, photos, options);
   const bound = boundTo(channel);
   const source = sourceOf(channel);
   // A request that was sent before, but not accepted, has its place in the quota already.
@@ -50,7 +62,7 @@ export async function prepare(
       credential_source: source,
       rate_limit_attempts: earlier?.rate_limit_attempts ?? [],
     },
-    ask: { base_url: channel.base_url, path: ARK.imagesPath, key, body },
+    ask,
   };
 }
 

@@ -13,7 +13,7 @@ const REMEDIES: [code: RegExp, hint: string][] = [
     `${KEY_REFUSED}：模型“${MODEL}”还没有开通，请在火山方舟控制台的“开通管理”中开通`,
   ],
   [/Overdue/, `${KEY_REFUSED}：账号已欠费，请到火山方舟充值`],
-  [/Sensitive/, '图片或文字没有通过图片服务的审核，请更换图片或修改文字'],
+  [/Sensitive| 50[45]1\d$/, '图片或文字没有通过图片服务的审核，请更换图片或修改文字'],
 ];
 const HINTS: Record<number, string> = {
   401: `${KEY_REFUSED}，请更换密钥`,

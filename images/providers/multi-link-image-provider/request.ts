@@ -121,7 +121,8 @@ export interface ImageProduction {
    * changed, and the same request can be made again.
    *
    * Some services work on a request for long after they have taken it. As soon as `isStopping` says so, nobody waits for that any
-   * more: the request ends with `PROVIDER_IMAGE_PENDING`, and the next call asks for it.
+   * more: the request ends with `PROVIDER_IMAGE_PENDING`, and the next call asks for it. While its photos are still on their way
+   * to the service, it isn't submitted at all.
    */
   generate(request: ImageRequest, isStopping?: () => boolean): Promise<GenerationResult>;
   /** Asks a text model, or returns what it has answered before. What is said of `generate` holds here, too. */

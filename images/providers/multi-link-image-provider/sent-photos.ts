@@ -60,29 +60,38 @@ export function selectReferences(order: ImageRequest, protocol: string): Selecte
   return { manifest_digest: writtenDigest(all), selected, ids: selected.map(({ asset_id }) => asset_id) };
 }
 
+/** The photos as they stand in the JSON of a request: data URLs in quotes. */
+export async function readPhotos(...wanted: Parameters<typeof sentCopies>): Promise<Blob[]> {
+  const photos: Blob[] = [];
+  for await (const copy of sentCopies(...wanted)) photos.push(await photoData(copy));
+  return photos;
+}
+
 /**
- * The photos as they stand in the JSON of a request: data URLs in quotes. Each is read once, so exactly the bytes are sent that
- * were checked.
+ * The photos as services get them: PNG pictures of a size that each service takes. Each is read once, so exactly the bytes are
+ * sent that were checked.
  */
-export async function readPhotos(
+export async function* sentCopies(
   selected: ListedReference[],
   { reference_paths = {} }: Pick<ImageRequest, 'reference_paths'>,
   { root, imageDecoder }: { root: string; imageDecoder: ImageCodec },
-): Promise<Blob[]> {
-  const photos: Blob[] = [];
+): AsyncGenerator<Buffer> {
   // One after the other, because decoding needs much memory.
   for (const { asset_id, path, sha256 } of selected) {
     const bytes = await readUnchanged(managedPhoto(root, reference_paths[asset_id] || path), sha256);
     if (!bytes) throw refuse('参考图已改变或已删除，未提交请求；请重新添加这张图片');
-    photos.push(await photoData(await imageDecoder.decode(bytes, LARGEST)));
+    yield await smallPng(await imageDecoder.decode(bytes, LARGEST));
   }
-  return photos;
 }
 
-async function photoData(photo: Picture): Promise<Blob> {
+async function smallPng(photo: Picture): Promise<Buffer> {
   const png = await photo.png();
-  if (png.length > MOST_BYTES)
-    return photoData(await photo.resize({ width: Math.round(photo.width * 0.75) }));
+  return png.length > MOST_BYTES
+    ? smallPng(await photo.resize({ width: Math.round(photo.width * 0.75) }))
+    : png;
+}
+
+async function photoData(png: Buffer): Promise<Blob> {
   const pieces: BlobPart[] = ['"data:image/png;base64,'];
   for (let start = 0; start < png.length; start += PIECE_BYTES) {
     await setImmediate();

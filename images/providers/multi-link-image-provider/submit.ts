@@ -3,7 +3,7 @@ import { OUT_OF_REACH } from '../../../contract/single-image.ts';
 import { ProviderError, type ServiceReply } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { UsageEvent } from '../usage-log.ts';
-import { type ArkAnswer, askArk, neverSent, reasonOf } from './ask-service.ts';
+import { askService, neverSent, reasonOf, type ServiceAnswer } from './ask-service.ts';
 import type { PreparedRequest } from './prepare.ts';
 import { COSTS_NOTHING, refusalText } from './refusals.ts';
 import type { ImageRequest, Tell } from './request.ts';
@@ -21,7 +21,7 @@ type Named = Pick<ImageRequest, 'feature' | 'plan_id' | 'link_id' | 'slot_id'>;
 
 type Ended = (status: UsageEvent['status'], error_code?: string) => void;
 
-/** Sends a request once, and returns its record with the answer. Whatever the service says is recorded first. */
+/** Sends a request once, and returns its record with the answer, or with the task that the service works on now. Whatever the service says is recorded first. */
 export async function submit(
   { record, ask }: PreparedRequest,
   order: Named,
@@ -32,7 +32,7 @@ export async function submit(
   log({ ...usage, event: 'request_started', status: 'started' });
   const ended: Ended = (status, error_code) => log({ ...usage, event: 'request_result', status, error_code });
 
-  const answer = await askArk(request, ask).catch(async cause => {
+  const answer = await askService(request, ask).catch(async cause => {
     if (!neverSent(cause)) {
       ended('unknown', 'PROVIDER_RESULT_UNKNOWN');
       throw unknownOutcome(reasonOf(cause), record, { cause });
@@ -47,8 +47,8 @@ export async function submit(
   });
   if ('refusal' in answer) throw await refused(answer, record, ended, options);
 
-  const { response, provider_request_id } = answer;
-  const answered = { ...record, response, provider_request_id };
+  const { http_status: _, ...result } = answer;
+  const answered = { ...record, ...result };
   await records.keep(answered);
   ended('success');
   return answered;
@@ -56,7 +56,7 @@ export async function submit(
 
 /** Records a refusal, and returns what the seller learns about it. */
 async function refused(
-  { http_status, provider_request_id, refusal, reply: said }: Extract<ArkAnswer, { refusal: string }>,
+  { http_status, provider_request_id, refusal, reply: said }: Extract<ServiceAnswer, { refusal: string }>,
   record: RequestRecord,
   ended: Ended,
   { records, tell }: SubmitOptions,

@@ -1,11 +1,7 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import sharp from 'sharp';
 import { JIMENG } from '../../../contract/service-addresses.ts';
-import { bytesDigest } from '../../../platform/digest.ts';
 import { traceOf } from '../../../platform/failure.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { type Answer, type ImageService, openImageService } from '../../../tests/setup/image-service.ts';
@@ -13,16 +9,13 @@ import { isWellSigned } from '../../../tests/setup/signed-request.ts';
 import { LARGEST } from '../bounded-body.ts';
 import {
   body,
-  call,
   config,
-  type JimengReference,
   queried,
-  REQ_KEY,
+  queryTask,
   readCredential,
   signed,
   submitted,
   uploadReferences,
-  validateReferences,
 } from './index.ts';
 import { makeStorageClient } from './storage-client.ts';
 
@@ -37,22 +30,18 @@ const credential = readCredential(
 );
 const profile = config({ storage_bucket: 'sellers-photos', storage_region: 'cn-beijing' });
 
-const folder = mkdtempSync(join(tmpdir(), 'jimeng-'));
 let service: ImageService;
 before(async () => {
   service = await openImageService();
 });
-after(async () => {
-  await service.close();
-  rmSync(folder, { recursive: true });
-});
+after(() => service.close());
 
 test('requests have the signatures that the services expect', async t => {
   const at = new Date('2026-12-30T12:00:00Z');
   const keys = { access_key_id: 'AK', secret_access_key: 'SK' };
-  const { options } = signed(JIMENG.query, { req_key: 'x' }, keys, at);
+  const { headers } = signed(JIMENG.query, { req_key: 'x' }, keys, at);
   assert.equal(
-    options.headers.Authorization,
+    headers.Authorization,
     'HMAC-SHA256 Credential=AK/20261230/cn-north-1/cv/request, SignedHeaders=host;x-content-sha256;x-date, Signature=b696be5b416378713e36bd030540978f93bfd4471e552f757d05310dcd6f407f',
   );
 
@@ -77,35 +66,26 @@ test('requests have the signatures that the services expect', async t => {
 });
 
 test('photos become a picture, and are stored only once', async () => {
-  const references = [await photo('front.png', 60, 40), await photo('back.jpg', 40, 60)];
-  await validateReferences(references, nativeImage);
-  const job = { id: 'plan (1)', profile, references };
-  const { urls, objects } = await uploadReferences(job, credential);
-  assert.deepEqual(
-    objects.map(({ sha256 }) => sha256),
-    references.map(({ sha256 }) => sha256),
-  );
+  const photos = [await photo('png', 60, 40), await photo('jpeg', 40, 60)];
+  const urls = await uploadReferences({ id: 'plan (1)', profile, photos }, credential);
   const put = () => service.requests.storage.filter(({ method }) => method === 'PUT');
   assert.deepEqual(
     put().map(({ headers }) => headers['content-type']),
     ['image/png', 'image/jpeg'],
   );
-  const again = await uploadReferences(job, credential);
-  assert.deepEqual(
-    again.objects.map(({ key }) => key),
-    objects.map(({ key }) => key),
-  );
+  const again = await uploadReferences({ id: 'plan (1)', profile, photos }, credential);
+  const paths = (links: string[]) => links.map(link => new URL(link).pathname);
+  assert.deepEqual(paths(again), paths(urls));
   assert.equal(put().length, 2);
 
-  const order = body('白底商品图', { kind: 'detail' }, urls);
-  const { task_id } = submitted(await call(JIMENG.submit, order, credential));
-  const query = { req_key: REQ_KEY, task_id, req_json: JSON.stringify({ return_url: true }) };
-  const ask = async () => queried(await call(JIMENG.query, query, credential));
+  const { url, ...request } = signed(JIMENG.submit, body('木桌', { kind: 'detail' }, urls), credential);
+  const task = submitted(await (await fetch(url, { method: 'POST', ...request })).json());
+  const ask = () => queryTask(String(task), credential);
   assert.deepEqual(await ask(), { status: 'in_queue', done: false });
   assert.deepEqual(await ask(), { status: 'generating', done: false });
-  const task = await ask();
-  assert(task.done);
-  const picture = await fetch(task.response.data[0].url);
+  const answer = await ask();
+  assert(answer.done);
+  const picture = await fetch(answer.response.data[0].url);
   const { width, height } = await nativeImage.size(await picture.bytes());
   assert.deepEqual([width, height], [1776, 2368]);
 
@@ -114,74 +94,48 @@ test('photos become a picture, and are stored only once', async () => {
   assert(storage.every(request => isWellSigned(request, 'storage-secret')));
 });
 
-test('an answer that is lost, broken or too large leaves the outcome open, and never shows a key', async t => {
+test('a query without a clear answer says why, and never shows a key', async t => {
   t.mock.property(LARGEST, 'taskReply', 1000);
   const answers: [Answer, RegExp][] = [
-    ['break-off', /没有答复，结果未知.*不自动重发/],
-    [{ status: 302, headers: { Location: 'https://elsewhere.example/' } }, /没有答复，结果未知/],
-    [{ status: 401 }, /^即梦接口返回 HTTP 401.*结果未知/],
-    ['flood', /无法读取，结果未知/],
-    [{ body: '<html>' }, /无法读取，结果未知/],
+    ['break-off', /没有答复/],
+    [{ status: 302, headers: { Location: 'https://elsewhere.example/' } }, /没有答复/],
+    [{ status: 401 }, /^即梦接口返回 HTTP 401/],
+    ['flood', /无法读取/],
+    [{ body: '<html>' }, /无法读取/],
   ];
   for (const [answer, message] of answers) {
     service.next('tasks', answer);
-    await assert.rejects(call(JIMENG.submit, body('图', {}), credential), saysOnly(message));
+    await assert.rejects(queryTask('t1', credential), saysOnly(message));
   }
-  service.next('tasks', { status: 500 });
-  await assert.rejects(call(JIMENG.query, {}, credential), saysOnly(/HTTP 500，保留原任务编号/));
   assert.equal(service.requests.foreign.length, 0);
 });
 
 test('only a reply that tells everything is a task or a picture', () => {
   const reply = (data: object, code = 10_000) => ({ code, request_id: 'r1', data });
-  assert.deepEqual(submitted(reply({ task_id: 't1' })), { task_id: 't1', request_id: 'r1' });
-  assert.throws(() => submitted(reply({ task_id: ' ' })), /没有返回任务编号/);
-  assert.throws(() => submitted(reply({ task_id: 't1' }, 50_411)), /服务码 50411；.*不自动重发/);
-  assert.throws(() => submitted([]), /服务码 缺失；/);
+  assert.equal(submitted(reply({ task_id: 't1' })), 't1');
+  for (const other of [reply({ task_id: ' ' }), reply({ task_id: 't1' }, 50_411), []])
+    assert.equal(submitted(other), undefined);
 
   const done = (...image_urls: unknown[]) => reply({ status: 'done', image_urls });
   const refused: [unknown, RegExp][] = [
-    [null, /服务码 缺失；保留原任务编号/],
+    [null, /服务码 缺失/],
     [reply({ status: 'paused' }), /任务状态/],
     [done(), /唯一一张图片/],
     [done('https://a.example/1', 'https://a.example/2'), /唯一一张图片/],
     [done({ url: 'https://a.example/1' }), /唯一一张图片/],
-    [done('picture'), /^Error: 即梦返回图片地址无效$/],
-    [done('http://a.example/1'), /^Error: 即梦返回图片地址无效$/],
-    [done('https://user@a.example/1'), /^Error: 即梦返回图片地址无效$/],
+    [done('picture'), /图片地址无效/],
+    [done('http://a.example/1'), /图片地址无效/],
+    [done('https://user@a.example/1'), /图片地址无效/],
   ];
   for (const [answer, message] of refused) assert.throws(() => queried(answer), message);
   for (const status of ['expired', 'not_found'])
-    assert.throws(() => queried(reply({ status })), { terminal: true });
-});
-
-test('photos that the service would refuse are refused before they are stored', async () => {
-  const good = await photo('good.png', 4096, 1);
-  const large = Buffer.concat([
-    await sharp(readFileSync(good.path)).jpeg().toBuffer(),
-    Buffer.alloc(15 * 1024 * 1024),
-  ]);
-  const [whole, wide] = [await photo('whole.jpg', 300, 300), await photo('wide.png', 4097, 1)];
-  const half = (await sharp(readFileSync(whole.path)).jpeg().toBuffer()).subarray(0, 600);
-  await validateReferences([good], nativeImage);
-  const refused: [JimengReference[], RegExp][] = [
-    [[], /需1至14张/],
-    [Array(15).fill(good), /需1至14张/],
-    [[good, file('drawing.gif', Buffer.from('GIF89a-and-more'))], /只支持JPEG\/PNG.*：“drawing\.gif/],
-    [[file('large.jpg', large)], /不超过15MB：“large\.jpg/],
-    [[wide], /宽高需在1至4096像素内：“wide\.png”/],
-    [[file('half.jpg', half)], /图片损坏.*：“half\.jpg”/],
-    [[{ ...good, sha256: wide.sha256 }], /已丢失或改变.*：“good\.png”/],
-    [[{ ...good, path: join(folder, 'gone.png') }], /已丢失或改变.*：“good\.png”/],
-  ];
-  for (const [references, message] of refused)
-    await assert.rejects(validateReferences(references, nativeImage), message);
+    assert.throws(() => queried(reply({ status })), { code: 'PROVIDER_OUTCOME_UNKNOWN' });
 });
 
 test('an upload is settled by what the storage has', async t => {
   t.mock.property(LARGEST, 'reference', 1000);
-  const reference = await photo('single.png', 20, 20);
-  const stored = { body: readFileSync(reference.path) };
+  const single = await photo('png', 20, 20);
+  const stored = { body: single };
   const steps: [Answer[], RegExp | undefined][] = [
     // Another attempt was faster, or the answer was lost.
     [[{ status: 404 }, { status: 409 }, {}, stored], undefined],
@@ -189,16 +143,16 @@ test('an upload is settled by what the storage has', async t => {
     [[{ status: 404 }, 'break-off', { status: 404 }], /^参考图上传结果待核对，保留相同对象路径，未调用模型/],
     [[{ status: 404 }, { status: 403 }, { status: 404 }], /^参考图上传结果待核对.*：存储访问被拒绝/],
     [[{ status: 403 }], /：存储访问被拒绝，请检查桶权限与区域；未调用模型/],
-    [[{ status: 500 }], /HTTP 500；未调用模型/],
+    [[{ status: 500 }], /HTTP 500，请稍后再试；未调用模型/],
     [['break-off'], /：存储网络连接失败，请检查网络与区域；未调用模型/],
     [[{}, { body: 'another photo' }], /不一致.*未调用模型/],
     [[{}, 'flood'], /过大/],
   ];
   for (const [index, [answers, message]] of steps.entries()) {
-    const job = { id: `plan-${index}`, profile, references: [reference] };
+    const job = { id: `plan-${index}`, profile, photos: [single] };
     service.next('storage', ...answers);
     if (message) await assert.rejects(uploadReferences(job, credential), saysOnly(message));
-    else assert.equal((await uploadReferences(job, credential)).urls.length, 1);
+    else assert.equal((await uploadReferences(job, credential)).length, 1);
   }
 });
 
@@ -223,7 +177,7 @@ test('a channel needs a bucket in a region, and keeps the place of its photos', 
 
 test('a prompt is never cut, and keys that can not be sent are refused without showing them', () => {
   assert.deepEqual(body('𠮷'.repeat(800), { kind: 'main' }), {
-    req_key: REQ_KEY,
+    req_key: JIMENG.model,
     prompt: '𠮷'.repeat(800),
     width: 2048,
     height: 2048,
@@ -251,13 +205,8 @@ function saysOnly(message: RegExp) {
   };
 }
 
-async function photo(name: string, width: number, height: number): Promise<JimengReference> {
-  const picture = sharp({ create: { width, height, channels: 3, background: '#a07040' } });
-  return file(name, await picture.toFormat(name.endsWith('png') ? 'png' : 'jpeg').toBuffer());
-}
-
-function file(name: string, bytes: Buffer): JimengReference {
-  const path = join(folder, name);
-  writeFileSync(path, bytes);
-  return { name, path, sha256: bytesDigest(bytes) };
+function photo(format: 'png' | 'jpeg', width: number, height: number): Promise<Buffer> {
+  return sharp({ create: { width, height, channels: 3, background: '#a07040' } })
+    .toFormat(format)
+    .toBuffer();
 }

@@ -3,6 +3,7 @@ import { JIMENG } from '../../../contract/service-addresses.ts';
 import { textDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { LARGEST, readBody } from '../bounded-body.ts';
+import { unusable } from '../provider-error.ts';
 import { PROTOCOLS } from '../sop-image-capabilities.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { JimengCredential } from './credential.ts';
@@ -27,16 +28,8 @@ export type QueriedTask =
   /** The picture's address, in the form of an answer of the other image services. */
   | { status: string; done: true; response: { data: [{ url: string }] } };
 
-/** The service doesn't know the task any more, so there is no use in asking again. */
-class TaskGoneError extends Error {
-  readonly terminal = true;
-}
-
-/** What a failed request means. A submitted task may be charged, while asking for one costs nothing. */
-const MEANINGS: Record<VisualAction, string> = {
-  [JIMENG.submit]: '结果未知；请核对服务商记录，不自动重发',
-  [JIMENG.query]: '保留原任务编号，可稍后再查询',
-};
+/** Service codes of a task whose photos, prompt or picture didn't pass the service's review. */
+const REVIEW_REFUSED = /^50[45]1\d$/;
 const LONGEST_PROMPT = PROTOCOLS.jimeng46_cv.prompt_budget.hard_max_chars;
 const TIME_LIMIT_MS = 60_000;
 
@@ -61,7 +54,6 @@ export function signed(
   { access_key_id, secret_access_key }: JimengCredential,
   at = new Date(),
 ) {
-  if (!Object.hasOwn(MEANINGS, action)) throw refuse('即梦接口不支持这个操作，未提交请求');
   const url = new URL(ENDPOINT);
   url.search = String(new URLSearchParams({ Action: action, Version: JIMENG.version }));
   const text = JSON.stringify(body);
@@ -74,64 +66,69 @@ export function signed(
   );
   return {
     url: url.href,
-    options: {
-      method: 'POST',
-      headers: { ...headers, 'Content-Type': 'application/json', Authorization: authorization },
-      body: text,
-      redirect: 'error',
-      signal: AbortSignal.timeout(TIME_LIMIT_MS),
-    } as const,
+    headers: { ...headers, 'Content-Type': 'application/json', Authorization: authorization },
+    body: text,
   };
 }
 
-/** Asks the service once, and returns its reply as it is. */
-export async function call(
-  action: VisualAction,
-  body: object,
+/** Finds the task in the reply to a submission. */
+export function submitted(reply: unknown): string | undefined {
+  const { code, data } = partsOf(reply);
+  if (code === JIMENG.success && isFilled(data.task_id)) return data.task_id;
+}
+
+/** Asks once for a task. That costs nothing. */
+export async function queryTask(
+  task_id: string,
   credential: JimengCredential,
   transport: ImageTransport = fetch,
-): Promise<unknown> {
-  const { url, options } = signed(action, body, credential);
-  const response = await transport(url, options).catch(cause => {
-    throw new Error(`即梦接口没有答复，${MEANINGS[action]}`, { cause });
-  });
-  if (!response.ok) throw new Error(`即梦接口返回 HTTP ${response.status}，${MEANINGS[action]}`);
+): Promise<QueriedTask> {
+  const query = { req_key: REQ_KEY, task_id, req_json: JSON.stringify({ return_url: true }) };
+  const { url, ...request } = signed(JIMENG.query, query, credential);
+  const signal = AbortSignal.timeout(TIME_LIMIT_MS);
+  const response = await transport(url, { method: 'POST', ...request, redirect: 'error', signal }).catch(
+    cause => {
+      throw new Error('即梦接口没有答复', { cause });
+    },
+  );
+  const reply = await readReply(response);
+  // A task that was refused may come with such a status, too.
+  if (!response.ok && !isRefused(reply)) throw new Error(`即梦接口返回 HTTP ${response.status}`);
+  return queried(reply);
+}
+
+async function readReply(response: Response): Promise<unknown> {
   try {
     return JSON.parse(String(await readBody(response, LARGEST.taskReply)));
   } catch (cause) {
-    throw new Error(`即梦返回的内容无法读取，${MEANINGS[action]}`, { cause });
+    if (!response.ok) return undefined;
+    throw new Error('即梦返回的内容无法读取', { cause });
   }
 }
 
-/** Reads the reply to a submission. */
-export function submitted(reply: unknown): { task_id: string; request_id: string } {
-  const { code, request_id, data } = partsOf(reply);
-  if (code !== JIMENG.success)
-    throw new Error(`即梦提交未成功，服务码 ${asText(code) || '缺失'}；请核对服务商记录，不自动重发`);
-  if (!isFilled(data.task_id))
-    throw new Error('即梦没有返回任务编号，结果未知；请核对服务商记录，不自动重发');
-  return { task_id: data.task_id, request_id: asText(request_id) };
-}
-
-/** Reads the reply to a query. */
+/** Reads the reply to a query. Fails with `PROVIDER_OUTCOME_UNKNOWN` when the task will never give a picture. */
 export function queried(reply: unknown): QueriedTask {
   const { code, data } = partsOf(reply);
-  if (code !== JIMENG.success)
-    throw new Error(`即梦查询未成功，服务码 ${asText(code) || '缺失'}；保留原任务编号`);
+  if (isRefused(reply)) throw unusable(`图片没有通过即梦的审核，服务码 ${code}，请修改画面要求后重新制作`);
+  if (code !== JIMENG.success) throw new Error(`即梦查询未成功，服务码 ${String(code ?? '缺失')}`);
   const status = asText(data.status);
   if (isOneOf(JIMENG.pending, status)) return { status, done: false };
-  if (isOneOf(JIMENG.gone, status))
-    throw new TaskGoneError('即梦任务已过期或不存在，无法再取回图片；请核对服务商记录');
-  if (status !== JIMENG.done) throw new Error('即梦返回了无法识别的任务状态；保留原任务编号');
+  if (isOneOf(JIMENG.gone, status)) throw unusable('即梦任务已过期或不存在，无法再取回图片，请重新制作');
+  if (status !== JIMENG.done) throw new Error('即梦返回了无法识别的任务状态');
   const urls = data.image_urls;
   if (!Array.isArray(urls) || urls.length !== 1 || typeof urls[0] !== 'string')
-    throw new Error('即梦任务已完成，但没有返回唯一一张图片；保留原任务编号');
+    throw unusable('即梦任务已完成，但没有返回唯一一张图片，请重新制作');
   return { status, done: true, response: { data: [{ url: pictureAddress(urls[0]) }] } };
+}
+
+function isRefused(reply: unknown): boolean {
+  return REVIEW_REFUSED.test(String(partsOf(reply).code));
 }
 
 function pictureAddress(text: string): string {
   const url = URL.parse(text);
-  if (url?.protocol !== 'https:' || url.username || url.password) throw new Error('即梦返回图片地址无效');
+  if (url?.protocol !== 'https:' || url.username || url.password)
+    throw unusable('即梦返回的图片地址无效，请重新制作');
   return url.href;
 }
 

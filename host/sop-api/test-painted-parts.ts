@@ -1,0 +1,116 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import type { Payload } from '../../contract/commands/index.ts';
+import type { ImageProfile } from '../../contract/image-profiles.ts';
+import type { T1Card, T1Recipe } from '../../contract/marketing-image.ts';
+import { photoId } from '../../contract/product-photos.ts';
+import { ORDERED_IMAGE_TYPES } from '../../contract/product-plan.ts';
+import { writeTemplate } from '../../sidecar/product-template/file.ts';
+import { openImageService } from '../../tests/setup/image-service.ts';
+import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
+import { openMaking } from './test-images.ts';
+import { WHOLE_POLICY } from './test-plan.ts';
+import type { ProductView } from './test-product.ts';
+import { openService } from './test-service.ts';
+
+const PHOTOS = ['正面.png', '桌上.png', '近景.png', '背面.png'];
+const FACTS = { 材质: '牛津布', 用途: '收纳换季衣物', 特点: '盖子密封，一拉就开' };
+const FORM = {
+  ...{ store_id: 'recstore01', store_ids: ['recstore01'], publish_date: '2099-12-31' },
+  ...{ category1: '厨房用品', category2: '厨房收纳', category3: '保鲜盒' },
+  ...{ attributes: [{ name: '材质', value: '玻璃' }], spec1: '规格', spec2: '数量' },
+};
+
+/**
+ * A product that a local program has started. A model paints two scenes for its marketing image, and the background of a detail
+ * image. `channel` is the one that does it.
+ */
+export async function orderPaintedParts(t: TestContext, channel: Partial<ImageProfile> = {}) {
+  const images = await openImageService();
+  t.after(() => images.close());
+  const opened = await openService(t);
+  const { root, route, routeProgram, attach } = opened;
+  const making = await openMaking(t, opened, channel);
+
+  const template = await writeTemplate({
+    商品: [
+      ['商品名称', '折叠收纳箱', ''],
+      ...Object.entries(FACTS).map(([field, value]) => [field, value, '']),
+    ],
+    SKU: ['白色', '蓝色'].map(color => [color, '', 1, '', 12.8, 60, '', '', '', '', '', '']),
+  });
+  const template_file = { name: '资料.xlsx', data: template.toString('base64') };
+  const { id } = await routeProgram('POST', 'product-plans', {
+    external_request_id: 'shop-1',
+    template_file,
+  });
+  const path = `preparation-jobs/${id}`;
+  const read = () => route<ProductView>('GET', path);
+  async function act<T = ProductView>(action: string, body: Payload = {}): Promise<T> {
+    const { revision, preparation } = await read();
+    const { revision: preparation_revision, operation_plan } = preparation;
+    const shown = { revision, preparation_revision, plan_revision: operation_plan?.revision };
+    return route('POST', `${path}/${action}`, { ...shown, ...body });
+  }
+  const folder = mkdtempSync(join(root, 'chosen-'));
+  const files = PHOTOS.map(async (name, place) => {
+    const { data } = await testPhoto(name, { shade: 40 * place, paper: 100 });
+    writeFileSync(join(folder, name), Buffer.from(data, 'base64'));
+    return join(folder, name);
+  });
+  const { revision, preparation } = await read();
+  const shown = { revision, preparation_revision: preparation.revision };
+  await attach(id, shown, await Promise.all(files));
+  const { form, preparation: attached } = await read();
+  const added = attached.attachments?.filter(({ name }) => PHOTOS.includes(name)) ?? [];
+  await act('source_images_reclassify', {
+    images: added.map((photo, place) => ({
+      attachment_id: photo.id,
+      role: place === 0 ? 'product_primary' : 'product_detail',
+      // The main photo shows all of them.
+      sku_ids: place === 0 ? form.skus?.map(sku => sku.id) : [],
+    })),
+  });
+  const qualification = { status: 'not_applicable', source: '类目规则' };
+  await act('save', { form: { ...form, ...FORM }, data: { qualification } });
+  await act('category_rules');
+  await act('plan_generate', { content: '突出密封', unified_image_system: true });
+
+  const { facts = [], attachments = [], operation_plan } = (await read()).preparation;
+  const textOf = (field: string, text: string) => {
+    const fact = facts.find(known => known.field === field);
+    return { text, fact_source: { fact_id: fact?.id ?? '', text: String(fact?.value) } };
+  };
+  const photos = attachments.filter(({ name }) => PHOTOS.includes(name));
+  const cardOf = (place: number, field: string, text: string, isPainted = false): T1Card => {
+    const { text: label, fact_source } = textOf(field, text);
+    const photo = photos[place] as (typeof photos)[number];
+    return {
+      ...{ card_id: `card-${place}`, selling_point_id: `fact:${fact_source.fact_id}`, status: 'ready' },
+      ...{ asset_id: photoId(photo), asset_sha: photo.sha256, label, fact_source },
+      ...(isPainted && { generation: { method: 'ai_scene', version: 1 } }),
+    };
+  };
+  const recipe: T1Recipe = {
+    ...{ template_id: 'T1', version: 1, primary_asset_id: photoId(photos[0] as (typeof photos)[number]) },
+    ...{ title: textOf('商品名称', '折叠收纳箱'), subtitle: textOf('特点', '盖子密封') },
+    footer: textOf('材质', '牛津布'),
+    cards: [
+      cardOf(1, '用途', '收纳换季衣物', true),
+      cardOf(2, '特点', '一拉就开', true),
+      cardOf(3, '材质', '牛津布'),
+    ],
+  };
+  const plain = operation_plan?.proposed?.images?.find(image => image.kind === 'main' && !image.image_type);
+  const hero = { id: plain?.id, image_type: 'marketing_hero', recipe };
+  await act('plan_copy_set', { image_recipes: [hero] });
+  const visual = { D3: { mode: 'ai_background' } };
+  await act('plan_copy_set', { detail_plan: { version: 1, requested_types: ['D1', 'D3'], visual } });
+  const policy = {
+    ...{ ai_image_generation: true, image_profile_id: 'own', image_types: ORDERED_IMAGE_TYPES },
+  };
+  await act('plan_adopt', { execution_policy: { ...WHOLE_POLICY, ...policy } });
+  const { image_request_id: request_id } = await act<{ image_request_id: string }>('image_prepare');
+  return { ...opened, ...making, images, id, act, read, wish: { id, request_id, profile_id: 'own' } };
+}
