@@ -27,7 +27,7 @@ export function tasksText(
         `${sentence(textRules(settings))}只有写在“文字”后面的才写到图上，引号不写。`,
       ],
     ],
-    ['附带的文件', materials.map(material => materialLine(material, product))],
+    ['附带的文件，都在“素材”文件夹里', materials.map(material => materialLine(material, product))],
     ...groups.map((group): Chapter => groupChapter(group, settings)),
     [
       '有哪些SKU',
