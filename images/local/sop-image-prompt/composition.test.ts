@@ -13,6 +13,7 @@ test('strangers learn no cost, no supplier and no store', async () => {
     facts: [
       ['材质', '牛津布'],
       ['成本', '3.21'],
+      ['库存', '3'],
       ['厂家', '义乌小王'],
       ['说明', '联系 13800001111'],
       ['特点', '好物旗舰店同款'],
@@ -23,10 +24,10 @@ test('strangers learn no cost, no supplier and no store', async () => {
       store_overrides: { 好物旗舰店: { A1: { price: 88.88, stock: 1 } } },
     },
   });
-  const { files } = await instruct(job, brief('all', { benefits: '好物旗舰店同款；加厚底板' }));
+  const { files } = await instruct(job, brief('all', { benefits: '好物旗舰店同款；加厚底板；3个隔层' }));
   const told = [...files.values()].join('\n');
   for (const secret of secrets) assert.ok(!told.includes(secret), secret);
-  for (const known of ['牛津布', '加厚底板']) assert.ok(told.includes(known), known);
+  for (const known of ['牛津布', '加厚底板', '3个隔层']) assert.ok(told.includes(known), known);
 });
 
 test('an instruction has at most 2000 characters, and what is left out stands whole in the attachment', async () => {
@@ -97,6 +98,32 @@ test('a long image ends with what buyers have to heed, and says once that its pa
   assert.match(prompt, /每屏高 1000；按750\*1000顺序切片，末片保留剩余高度，不拉伸/);
   assert.match(prompt, /第 1 屏 商品总览.*\n第 2 屏 核心卖点.*“加厚底板”/);
   assert.match(prompt, /第 6 屏 注意事项.*“不可机洗”/);
+});
+
+test('a planned image keeps its texts and the wish of the seller, and one that waits stays out', async () => {
+  const image = {
+    kind: 'main',
+    sku_ids: [],
+    reference_ids: ['blue'],
+    image_type: 'standard_hero',
+    scene: '',
+  };
+  const job = planned();
+  job.preparation.operation_plan = {
+    adopted: {
+      images: [
+        { ...image, order: 2, copy: '收纳箱\\n装得下冬被', manual_theme: '放在床尾' },
+        { ...image, order: 1, copy: '等资料', needs_input: true },
+        { ...image, order: 3, kind: 'sku', sku_ids: ['A2'], copy: '天蓝色' },
+      ],
+    },
+  } as never;
+  const prices = { show_price: '是', price_details: '白色 29元；其他 35元' };
+  const { prompt } = await instruct(job, brief('all', { main_count: 1, ...prices }));
+  assert.match(prompt, /主图第 1 张 .*构图按这个想法：放在床尾。文字“装得下冬被”。照片：03。/);
+  assert.match(prompt, /SKU图 白色 \/ 大号：文字“白色 \/ 大号”“29元”。照片：02。/);
+  assert.match(prompt, /SKU图 蓝色 \/ 大号：文字“天蓝色”“35元”。照片：03。/);
+  assert.doesNotMatch(prompt, /等资料|其他 35元/);
 });
 
 test('only the templates of the program are used', async t => {

@@ -1,19 +1,17 @@
 import { type ImagePromptSettings, LONGEST_INSTRUCTION } from '../../../contract/image-briefs.ts';
 import { KIND_NAMES } from '../../../contract/image-suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { nameIn, numberOf } from './materials.ts';
+import { type ImagePromptMaterial, nameIn, numberOf } from './materials.ts';
 import { type ImageTask, numbered, type TaskGroup, unitOf } from './tasks.ts';
 import { textRules } from './templates.ts';
 import type { ToldProduct } from './told-product.ts';
-import { shortAppearance, type Wish } from './wishes.ts';
+import { isShort, shortAppearance, type Wish } from './wishes.ts';
 
 export const TASKS_FILE = '逐张要求.txt';
 export const RULES_FILE = '本次执行要求.md';
 
 /** The images come first, but what the seller wants beside them has its place, too. */
 const MOST_FOR_WISHES = 500;
-/** Sellers can type any. */
-const LONGEST_PLATFORM = 20;
 
 /** Everything in one text that image tools take. What is too long for it stands in the files, and nothing is cut. */
 export function instructionFor(
@@ -23,32 +21,34 @@ export function instructionFor(
   settings: ImagePromptSettings,
 ): { prompt: string; left: string[] } {
   const head = [introduction(product, groups, settings), photosLine(product, settings)];
-  const end = closing(settings);
+  const end = closing(product, settings);
   const isOnly = groups.length === 1;
   const textOf = (lines: string[]) => [...head, ...lines, end].join('\n');
   const lengthOf = (lines: string[]) => [...textOf(lines)].length;
 
   const wished = wishes.map(([label, text]) => ({ label, line: `${label}：${sentence(text)}` }));
-  const forWishes = Math.min(MOST_FOR_WISHES, [...wished.map(({ line }) => line).join('\n')].length);
-  const shown = groups.map(() => 0);
-  const lines = () => groups.flatMap((group, index) => groupLines(group, shown[index] as number, isOnly));
+  const short = wished.map(({ line }) => [...line].length + 1).filter(length => length <= MOST_FOR_WISHES);
+  const forWishes = Math.min(
+    MOST_FOR_WISHES,
+    short.reduce((sum, length) => sum + length, 0),
+  );
+  const linesWith = (shown: number[]) =>
+    groups.flatMap((group, index) => groupLines(group, shown[index] ?? 0, isOnly));
+  let shown = groups.map(() => 0);
+  const fits = (more: number[]) =>
+    groups.every(({ tasks }, index) => tasks.length >= (more[index] ?? 0)) &&
+    lengthOf(linesWith(more)) + forWishes <= LONGEST_INSTRUCTION;
   // One of each kind in turn, so that none of them stands in the attachment alone.
-  const open = new Set(groups.keys());
-  while (open.size > 0)
-    for (const index of open) {
-      const before = shown[index] as number;
-      shown[index] = before + 1;
-      if (
-        before < (groups[index] as TaskGroup).tasks.length &&
-        lengthOf(lines()) + forWishes < LONGEST_INSTRUCTION
-      )
-        continue;
-      shown[index] = before;
-      open.delete(index);
+  for (let before: number[] | undefined; before !== shown; ) {
+    before = shown;
+    for (const [index, count] of before.entries()) {
+      const more = shown.with(index, count + 1);
+      if (fits(more)) shown = more;
     }
+  }
 
-  const chosen = lines();
-  const left = groups.flatMap((group, index) => leftOf(group, shown[index] as number) ?? []);
+  const chosen = linesWith(shown);
+  const left = groups.flatMap((group, index) => leftOf(group, shown[index] ?? 0) ?? []);
   for (const { label, line } of wished)
     if (lengthOf([...chosen, line]) <= LONGEST_INSTRUCTION) chosen.push(line);
     else left.push(label);
@@ -72,7 +72,7 @@ export function introduction(
   });
   const isOnly = parts.length === 1;
   const wanted = parts.map(({ what, size }) => (isOnly ? `${what}，${size}` : `${what}（${size}）`));
-  const used = platform && [...platform].length <= LONGEST_PLATFORM ? `，用于${platform}` : '';
+  const used = platform && isShort(platform) ? `，用于${platform}` : '';
   return `为“${name}”制作 ${wanted.join('、')}，${format}${used}。`;
 }
 
@@ -119,12 +119,25 @@ function leftOf({ kind, tasks }: TaskGroup, shown: number): string | undefined {
 }
 
 function taskLine({ place, title, picture, words, photos }: ImageTask): string {
-  const told = [picture && sentence(picture), `${wordsText(words)}。`];
-  if (photos.length > 0) told.push(`照片：${photos.map(numberOf).join('、')}。`);
+  const sources = photoTexts(photos, numberOf).map(text => `${text}。`);
+  const told = [picture && sentence(picture), `${wordsText(words)}。`, ...sources];
   return `${[place, title].filter(Boolean).join(' ')}：${told.join('')}`;
 }
 
-export function wordsText(words: string[]): string {
+/** A photo that only shows a style isn't one of the product. */
+export function photoTexts(
+  photos: ImagePromptMaterial[],
+  naming: (photo: ImagePromptMaterial) => string,
+): string[] {
+  const [products, styles] = [true, false].map(shows =>
+    photos.filter(photo => photo.shows_product === shows),
+  );
+  const listed = (label: string, some: ImagePromptMaterial[] = []) =>
+    some.length > 0 ? [`${label}：${some.map(naming).join('、')}`] : [];
+  return [...listed('照片', products), ...listed('风格参考', styles)];
+}
+
+function wordsText(words: string[]): string {
   return words.length > 0 ? `文字${words.map(word => `“${word}”`).join('')}` : '不加文字';
 }
 
@@ -132,7 +145,7 @@ export function sentence(text: string): string {
   return /[。！？!?]$/.test(text) ? text : `${text}。`;
 }
 
-function closing(settings: ImagePromptSettings): string {
+function closing({ photos }: ToldProduct, settings: ImagePromptSettings): string {
   const { entry_mode } = settings;
   return [
     '其余直接安排：没有写到的由你决定，不用再问。',
@@ -141,6 +154,7 @@ function closing(settings: ImagePromptSettings): string {
       : [`${entry_mode === 'all' ? '主图和详情图' : ''}每张只讲一件事，相邻两张换角度或远近。`]),
     '文字只用引号里的，一字不差。',
     `不增加照片里没有的配件、赠品、认证、品牌和水印，${textRules(settings)}。`,
-    `照片按文件名开头的编号找；构图和文件名见“${TASKS_FILE}”，做法见“${RULES_FILE}”。未达标不得交付。`,
+    photos.length > 0 ? '照片按文件名开头的编号找；' : '',
+    `构图和文件名见“${TASKS_FILE}”，做法见“${RULES_FILE}”。未达标不得交付。`,
   ].join('');
 }

@@ -51,7 +51,7 @@ const DETAILS: Record<DetailType, string> = {
   D4: '文字说到的细节占大半画面，看得清纹理和接缝；角上放一小格整件商品',
   D5: '各个规格并排，文字写在各自下方；大小的差别照规格上的数字',
   D6: '一步一格，从左到右、从上到下；每格只做一个动作，文字写在自己那一格',
-  D7: '商品表面的近景，文字用细线指到说的部位；看不见的用料只写名称，不另摆原料',
+  D7: '商品表面的近景，文字用细线指到它说的部位；看不见的用料只写名称，不另摆原料',
   D8: '把包装里的东西摆开，一件不多、一件不少；售后文字另起一段',
 };
 const T1 = '上半部分是整件商品，下半部分并排三格小图，每格配一句文字；最下面一行是总结';
@@ -71,7 +71,13 @@ export function subjectOf(image: ImageSlot, materials: ImagePromptMaterial[]): S
   const words = linesOf(image.copy);
   const { manual_theme } = image;
   const subject = { ...shown(image, words, materials), words };
-  return manual_theme ? { ...subject, layout: `按这个想法：${manual_theme}` } : subject;
+  if (!manual_theme) return subject;
+  return { ...subject, picture: `${subject.picture}；${themeOf(manual_theme)}`, layout: '' };
+}
+
+/** What the seller wants for an image counts more than its planned layout. */
+export function themeOf(theme: string): string {
+  return `构图按这个想法：${theme}`;
 }
 
 function shown(image: ImageSlot, words: string[], materials: ImagePromptMaterial[]): Omit<Subject, 'words'> {
@@ -99,7 +105,9 @@ function shown(image: ImageSlot, words: string[], materials: ImagePromptMaterial
   return { title: role_label, picture: image.scene };
 }
 
-/** A picture speaks of "说到的地方". Here, its text comes after it. */
+/** A planned picture speaks of "说到的地方", and a use is named only by its text. Here, the text comes after the picture. */
 function ofText(picture: string): string {
-  return picture.replace(/(?<!文字|话)说到的/g, '文字说到的');
+  return picture
+    .replace(/(?<!文字|话)说到的/g, '文字说到的')
+    .replace('商品正派上用场', '商品正用在文字说的场合');
 }

@@ -1,6 +1,6 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { KIND_NAMES } from '../../../contract/image-suite.ts';
-import { introduction, photosLine, sentence, sizeOf } from './instruction.ts';
+import { introduction, photosLine, photoTexts, sentence, sizeOf } from './instruction.ts';
 import { type ImagePromptMaterial, nameIn } from './materials.ts';
 import { type ImageTask, type TaskGroup, unitOf } from './tasks.ts';
 import { textRules } from './templates.ts';
@@ -27,7 +27,7 @@ export function tasksText(
         `${sentence(textRules(settings))}只有写在“文字”后面的才写到图上，引号不写。`,
       ],
     ],
-    ['附带的文件', materials.map(material => materialLine(material, product))],
+    ['附带的文件，都在“素材”文件夹里', materials.map(material => materialLine(material, product))],
     ...groups.map((group): Chapter => groupChapter(group, settings)),
     [
       '有哪些SKU',
@@ -89,7 +89,7 @@ function taskLines(
     ...(picture ? [`画面：${sentence(picture)}`] : []),
     ...(layout ? [`构图：${sentence(layout)}`] : []),
     `文字：${words.length > 0 ? words.map(word => `“${word}”`).join(' ') : '不加文字'}`,
-    ...(photos.length > 0 ? [`照片：${photos.map(nameIn).join('、')}`] : []),
+    ...photoTexts(photos, nameIn),
     ...(file && ending ? [`文件名：${file}.${ending}`] : []),
   ];
 }

@@ -1,14 +1,11 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
-import type { ImageKind, ImageSlot } from '../../../contract/image-suite.ts';
-import { fileNameFrom } from '../../../platform/files.ts';
-import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
-import type { ImagePromptMaterial } from './materials.ts';
-import { wantedSkus } from './named-skus.ts';
-import { ownPhotos } from './photos.ts';
-import { priceAlone, pricesIn, pricesOf, type ToldPrice } from './prices.ts';
-import { subjectOf } from './subjects.ts';
-import type { ToldProduct, ToldSku } from './told-product.ts';
-import { type PhotographedSubject, unplannedSubjects } from './unplanned.ts';
+import type { ImageKind } from '../../../contract/image-suite.ts';
+import { shownPrices, withExtras } from './extras.ts';
+import type { ToldPrice } from './prices.ts';
+import { skuGroup } from './sku-tasks.ts';
+import type { ToldProduct } from './told-product.ts';
+import type { PhotographedSubject } from './unplanned.ts';
+import { newSubjects, plannedSubjects } from './wanted-subjects.ts';
 
 /** One image, as whoever draws it has to know it. */
 export interface ImageTask extends PhotographedSubject {
@@ -28,35 +25,20 @@ export interface TaskGroup {
   rest?: string;
 }
 
-const COMMON_OF_SKUS =
-  '每张只画一个SKU，款式和颜色照它的照片，整件入画，背景素净；各张的角度、大小和光线一致；没写件数的照照片，照片没拍到的东西不画';
-const NO_OWN_PHOTOS = '这些SKU没有单独的照片：外形照写明的照片，颜色和规格照文字';
-const NO_OWN_PHOTO = '没有单独的照片：外形照这张，颜色和规格照文字';
-const MORE = '从前面选一张的内容，换角度、远近或场景再画，不加文字；照片同那一张，文件名接着编号';
+const MORE = '从前面选一张的内容，换角度、远近或场景再画，不加文字；照片同那一张';
 
 /** What has to be drawn, each image by itself: first as it is planned, and then from what else is known of the product. */
 export function tasksFor(product: ToldProduct, settings: ImagePromptSettings): TaskGroup[] {
   const { main_count, sku_count, include_detail } = settings;
   const prices = shownPrices(product, settings);
-  // The others stand on the images of their SKUs.
-  const general = sku_count > 0 ? prices.filter(({ skus }) => skus.length === 0) : prices;
+  // A price for "其他" means nothing on an image of all SKUs.
+  const isForAll = sku_count === 0 || prices.every(({ skus }) => skus.length === 0);
+  const general = isForAll ? prices : [];
   return [
     main_count > 0 && mainGroup(product, settings, general),
     sku_count > 0 && skuGroup(product, settings, prices),
     include_detail && detailGroup(product, settings, general),
   ].filter(group => group !== false);
-}
-
-export function shownPrices(
-  { skus }: ToldProduct,
-  { show_price, price_details = '' }: ImagePromptSettings,
-): ToldPrice[] {
-  return show_price === '是' ? pricesIn(price_details, skus) : [];
-}
-
-/** What stands on every image with words. Nobody could read a long text there. */
-export function shownNote({ quantity_mode, quantity_text = '' }: ImagePromptSettings): string[] {
-  return quantity_mode === '指定文字' && fitsImage(quantity_text) ? [quantity_text] : [];
 }
 
 function mainGroup(product: ToldProduct, settings: ImagePromptSettings, prices: ToldPrice[]): TaskGroup {
@@ -70,7 +52,9 @@ function mainGroup(product: ToldProduct, settings: ImagePromptSettings, prices: 
       place: `第 ${index + 1} 张`,
       file: `主图_${String(index + 1).padStart(2, '0')}`,
     })),
-    ...(subjects.length < count && { rest: `${numbered(subjects.length + 1, count, '张')}：${MORE}` }),
+    ...(subjects.length < count && {
+      rest: `${numbered(subjects.length + 1, count, '张')}：${MORE}，文件名接着编号`,
+    }),
   };
 }
 
@@ -83,15 +67,19 @@ function detailGroup(product: ToldProduct, settings: ImagePromptSettings, prices
   const further = newSubjects('detail', count, planned, product, settings).slice(0, count - planned.length);
   const all = [...planned, ...further];
   const isLast = ({ title }: PhotographedSubject) => LAST_TITLES.includes(title);
+  const rest = [
+    ...(all.length < count ? [`${numbered(all.length + 1, count, '屏')}：${MORE}`] : []),
+    ...(sets > 1 ? [`一共做 ${sets} 套：内容和文字相同，换场景、角度和配色；每套一个文件夹`] : []),
+  ];
   const subjects = further.length > 0 ? [...all.filter(one => !isLast(one)), ...all.filter(isLast)] : all;
   return {
     kind: 'detail',
-    common: longImage(subjects.length, settings),
+    common: longImage(count, settings),
     tasks: withExtras('detail', subjects, product, settings, prices).map((subject, index) => ({
       ...subject,
       place: `第 ${index + 1} 屏`,
     })),
-    ...(sets > 1 && { rest: `一共做 ${sets} 套：内容和文字相同，换场景、角度和配色；每套一个文件夹` }),
+    ...(rest.length > 0 && { rest: rest.join('。') }),
   };
 }
 
@@ -118,105 +106,6 @@ function screensOf(planned: number, { detail_height, detail_width }: ImagePrompt
   const usual = Math.max(1, Math.round(detail_height / (detail_width * (4 / 3))));
   const most = Math.max(1, Math.floor(detail_height / (detail_width * 0.8)));
   return Math.max(usual, Math.min(planned, most));
-}
-
-function plannedSubjects(kind: 'main' | 'detail', product: ToldProduct): PhotographedSubject[] {
-  return product.images
-    .filter(image => image.kind === kind)
-    .toSorted((one, other) => one.order - other.order)
-    .map(image => ({ ...subjectOf(image, product.materials), photos: plannedPhotos(image, product) }));
-}
-
-function plannedPhotos(
-  { reference_ids }: ImageSlot,
-  { materials, photos }: ToldProduct,
-): ImagePromptMaterial[] {
-  const named = materials.filter(({ id }) => reference_ids.includes(id));
-  return named.length > 0 ? named : photos.slice(0, 1);
-}
-
-/** What the planned images don't say already. They begin with the product alone, so another first image isn't needed. */
-function newSubjects(
-  kind: 'main' | 'detail',
-  count: number,
-  planned: PhotographedSubject[],
-  product: ToldProduct,
-  settings: ImagePromptSettings,
-): PhotographedSubject[] {
-  if (planned.length >= count) return [];
-  const told = planned.flatMap(({ words }) => words);
-  const isTold = (word: string) => told.some(other => other.includes(word) || word.includes(other));
-  const titles = new Set(planned.map(({ title }) => title));
-  return unplannedSubjects(kind, count, product, settings)
-    .slice(planned.length > 0 ? 1 : 0)
-    .filter(({ title, words }) => {
-      const isNew = words.length > 0 ? !words.every(isTold) : !titles.has(title);
-      titles.add(title);
-      return isNew;
-    });
-}
-
-/** What the seller wants on the images beside the planned texts. A first main image without a word stays so when others have some. */
-function withExtras(
-  kind: 'main' | 'detail',
-  subjects: PhotographedSubject[],
-  { name }: ToldProduct,
-  settings: ImagePromptSettings,
-  prices: ToldPrice[],
-): PhotographedSubject[] {
-  const own = subjects.map(subject => ({ ...subject, words: subject.words.filter(word => word !== name) }));
-  const introducing = (kind === 'main' && own.find(({ words }) => words.length > 0)) || own[0];
-  const hasWords = own.some(({ words }) => words.length > 0);
-  return own.map(subject => {
-    const words = [
-      ...(subject === introducing && settings.show_name === '是' ? [name] : []),
-      ...subject.words,
-      ...(subject === introducing ? prices.map(({ text }) => text) : []),
-    ];
-    return { ...subject, words: words.length > 0 || !hasWords ? [...words, ...shownNote(settings)] : words };
-  });
-}
-
-function skuGroup(product: ToldProduct, settings: ImagePromptSettings, prices: ToldPrice[]): TaskGroup {
-  const { sku_count, sku_targets, show_name } = settings;
-  const skus = wantedSkus(product.skus, sku_targets) ?? product.skus;
-  const photos = new Map(skus.map(sku => [sku, ownPhotos(sku, product.photos)]));
-  const hasPhotos = [...photos.values()].some(({ length }) => length > 0);
-  // With a single SKU, every photo shows it.
-  const isAlone = product.skus.length === 1;
-  return {
-    kind: 'sku',
-    common: hasPhotos || isAlone ? COMMON_OF_SKUS : `${COMMON_OF_SKUS}；${NO_OWN_PHOTOS}`,
-    tasks: skus.map((sku, index): ImageTask => {
-      const own = photos.get(sku) ?? [];
-      const told = [
-        sku.contents && `画出${sku.contents}，一件不多、一件不少`,
-        hasPhotos && own.length === 0 && NO_OWN_PHOTO,
-      ];
-      return {
-        place: sku.name || sku.code,
-        file: fileNameFrom(`SKU图_${sku.code || String(index + 1).padStart(2, '0')}`),
-        title: '',
-        picture: told.filter(Boolean).join('；'),
-        words: [
-          ...(show_name === '是' ? [product.name] : []),
-          ...(sku.text ? [sku.text] : []),
-          ...(isSet(sku) ? [sku.contents] : []),
-          ...pricesOf(sku, prices).map(price => priceAlone(price, sku)),
-          ...shownNote(settings),
-        ],
-        photos: own.length > 0 ? own : product.photos.slice(0, 1),
-      };
-    }),
-    ...(sku_count > 1 && {
-      rest: `每个SKU做 ${sku_count} 张：第一张照上面画，其余换角度或拍近景，文字相同；文件名后面加 _2、_3`,
-    }),
-  };
-}
-
-/** Buyers choose between sets by what is in them. */
-function isSet({ contents, text }: ToldSku): boolean {
-  return /[、，,+＋]/.test(contents) && fitsImage(contents) && !text.includes(contents);
 }
 
 /** “第 7 至 10 张”, and “第 10 张” alone. */

@@ -89,7 +89,10 @@ export function withoutPrivate(job: InstructedJob, text: string): string {
     .filter(({ field, value }) => value !== '' && !isPublic(field, value))
     .map(({ value }) => value);
   const sentences = factSentences(text);
-  const open = sentences.filter(sentence => !secrets.some(secret => sentence.includes(secret)));
+  // A number such as a stock says nothing when it stands elsewhere.
+  const quotes = (sentence: string) => (secret: string) =>
+    sentence === secret || (/\p{L}{2}/u.test(secret) && sentence.includes(secret));
+  const open = sentences.filter(sentence => !secrets.some(quotes(sentence)));
   return open.length < sentences.length ? open.join('；') : text;
 }
 

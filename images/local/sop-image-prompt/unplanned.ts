@@ -166,23 +166,24 @@ function angles(chosen: string[], photos: ImagePromptMaterial[]): PhotographedSu
 /** These need nothing but photos, and show nothing that isn't in them. */
 function views([main, ...others]: ImagePromptMaterial[]): PhotographedSubject[] {
   if (!main) return [];
-  const alone = (title: string, picture: string) => ({ title, picture, words: [], photos: [main] });
-  const seen = others
-    .filter(({ sku_ids }) => sku_ids.length === 0)
-    .map(photo => ({
-      title: `照片 ${numberOf(photo)} 的角度`,
-      picture: '角度、远近和商品的样子照这张照片，背景换成素净的浅色',
-      words: [],
-      photos: [photo],
-    }));
+  const view = (title: string, picture: string, photo = main) => {
+    return { title, picture, words: [], photos: [photo] };
+  };
+  const general = others.filter(({ sku_ids }) => sku_ids.length === 0);
+  const seen = general.map(photo =>
+    view(`照片 ${numberOf(photo)} 的角度`, '角度、远近和商品的样子照这张照片，背景换成素净的浅色', photo),
+  );
+  const near = general.map(photo =>
+    view(`照片 ${numberOf(photo)} 的细节`, '把这张照片里最值得看的一处放大，占满画面', photo),
+  );
   return [
-    alone('使用场景', '商品放在平时用它的地方，占画面一半以上；周围的东西不超过三件，都不比它显眼'),
+    view('使用场景', '商品放在平时用它的地方，占画面一半以上；周围的东西不超过三件，都不比它显眼'),
     ...seen.slice(0, 2),
-    alone('局部细节', '把照片里做工最清楚的一处放大，占满画面，看得清纹理'),
+    view('局部细节', '把照片里做工最清楚的一处放大，占满画面，看得清纹理'),
     ...seen.slice(2),
-    alone('另一处细节', '换一处放大，和上一张近景不重复'),
-    alone('留白', '商品靠画面一侧，另一侧是整块素净的空白'),
-    alone('深浅对比', '角度和第一张相同，背景换成和商品深浅相反的纯色'),
-    alone('侧光', '一束光从侧面照来，看得出表面的起伏；背景暗一些，商品仍然清楚'),
+    ...(near.length > 0 ? near : [view('另一处细节', '换一处放大，和上一张近景不重复')]),
+    view('留白', '商品靠画面一侧，另一侧是整块素净的空白'),
+    view('深浅对比', '角度和第一张相同，背景换成和商品深浅相反的纯色'),
+    view('侧光', '一束光从侧面照来，看得出表面的起伏；背景暗一些，商品仍然清楚'),
   ];
 }

@@ -7,8 +7,9 @@ import {
   SAME_AS_MAIN,
   STYLE_LEFT_OPEN,
 } from '../../../contract/image-briefs.ts';
+import { shownNote, shownPrices } from './extras.ts';
 import { wantedSkus } from './named-skus.ts';
-import { shownNote, shownPrices, type TaskGroup } from './tasks.ts';
+import type { TaskGroup } from './tasks.ts';
 import type { ToldProduct } from './told-product.ts';
 
 export const COMMON_COLOR = '整套图片用同一组颜色：底色不超过两种，强调色只用一种，文字和底色反差清楚';
@@ -17,6 +18,11 @@ export const COMMON_LAYOUT = '整套图片的标题位置、字体和留白一�
 /** A longer one would bury what stands behind it. In characters. */
 const LONGEST_APPEARANCE = 150;
 const BETWEEN_PIECES = /[\n。；;，,、·/｜|！!]+/;
+
+/** Then it stands in the first sentence. Sellers can type any. */
+export function isShort(platform: string): boolean {
+  return [...platform].length <= 20;
+}
 
 export type Wish = [label: string, text: string];
 
@@ -29,7 +35,7 @@ export function shortAppearance({ appearance = '' }: ImagePromptSettings): strin
 /** What the seller has said beside the images themselves, the most important first. What the images say already isn't repeated. */
 export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, groups: TaskGroup[]): Wish[] {
   const { sku_targets, sku_color, style, arrangement_mode, common_color, common_layout } = settings;
-  const { price_details, quantity_text } = settings;
+  const { platform = '', price_details, quantity_text } = settings;
   const label = BRIEF_LABELS;
   const isOpenTarget = /^全部/.test(sku_targets ?? '') || wantedSkus(product.skus, sku_targets);
   const described: [string, string | undefined][] = [
@@ -80,6 +86,7 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, gr
     ['共同配色要求', common_color ? COMMON_COLOR : ''],
     ['共同构图要求', common_layout ? COMMON_LAYOUT : ''],
     ...described.map(([label, text]): [string, string] => [label, unsaid(text)]),
+    [label.platform, isShort(platform) ? '' : platform],
     [label.file_naming, settings.file_naming],
     [label.save_location, settings.save_location],
     [label.delivery_time, settings.delivery_time],
