@@ -2,7 +2,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BriefMode } from '../../../contract/image-briefs.ts';
 import { textDigest } from '../../../platform/digest.ts';
-import { removeIfPresent, removeUnfinished, replaceFile } from '../../../platform/files.ts';
+import { removeIfPresent, removeUnfinished, replaceFile, whenFree } from '../../../platform/files.ts';
 import { copyUnchanged } from './copied-file.ts';
 import type { InstructedJob } from './materials.ts';
 import { changed, type SourceFile } from './source-files.ts';
@@ -34,7 +34,10 @@ export async function exportFolder(
     const manifest = join(folder, MANIFEST);
     await removeIfPresent(manifest);
     await removeUnfinished(manifest);
-    for (const [name, text] of files) await writeFile(join(folder, name), text);
+    for (const [name, text] of files) {
+      const path = join(folder, name);
+      await whenFree(path, () => writeFile(path, text));
+    }
     for (const material of materials) {
       const { path, file, sha256 } = material;
       if (!(await copyUnchanged(path, join(folder, file), sha256))) throw changed(material);

@@ -27,6 +27,20 @@ async function openDraft(t: TestContext, changes: Partial<InstructionSurrounding
   return { root, photos, answer, id, job, copies };
 }
 
+/** From now on, this function for files fails for the file with this name. */
+function failOn(t: TestContext, name: 'open' | 'copyFile', file: string, code: string): void {
+  const work = fs.promises[name] as (...received: unknown[]) => Promise<unknown>;
+  t.mock.method(fs.promises, name, async (...received: unknown[]) => {
+    if (received.some(path => String(path).endsWith(file))) throw Object.assign(new Error(code), { code });
+    return work(...received);
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+}
+
 test('a folder has everything that its list says, and a photo that was changed after the preview keeps it from being made', async t => {
   const { answer, job, copies } = await openDraft(t);
   const { token, local_job } = await answer({ action: 'preview', ...briefOf(job) });
@@ -70,6 +84,14 @@ test('an export that was killed has no list, and the next one is complete', asyn
   assert.deepEqual(exportsIn().toSorted(), [false, true]);
 });
 
+test('nothing stays of a folder for which the disk has no room', async t => {
+  const { root, answer, id, job } = await openDraft(t);
+  const { token, local_job = job } = await answer({ action: 'preview', ...briefOf(job) });
+  failOn(t, 'copyFile', '细节.webp', 'ENOSPC');
+  await assert.rejects(answer({ action: 'export', ...briefOf(local_job), token }), { code: 'ENOSPC' });
+  assert.deepEqual(readdirSync(join(root, 'runtime/image-prompt', id)), ['draft.json']);
+});
+
 test('while the seller chooses a place for the document, the product can change, and then nothing is written', async t => {
   const chosen = Promise.withResolvers<string>();
   const opened = Promise.withResolvers<string>();
@@ -102,16 +124,7 @@ test('a document lies beside its folder, and one that is open elsewhere says so'
   assert.equal(saved.path, join(root, '交付/杯子.docx'));
   assert.ok(existsSync(join(saved.materials_path, MANIFEST)));
 
-  const { open } = fs.promises;
-  t.mock.method(fs.promises, 'open', async (path: string, ...more: never[]) => {
-    if (path === saved.path) throw Object.assign(new Error('In use'), { code: 'EBUSY' });
-    return open(path, ...more);
-  });
-  syncBuiltinESMExports();
-  t.after(() => {
-    t.mock.restoreAll();
-    syncBuiltinESMExports();
-  });
+  failOn(t, 'open', '杯子.docx', 'EBUSY');
   await assert.rejects(answer({ action: 'docx', ...shown }), /正在其他程序中打开/);
 });
 

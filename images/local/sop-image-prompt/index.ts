@@ -58,7 +58,7 @@ interface Checked {
   materials: SourceFile[];
 }
 
-const WITH_FILES = '指令要和素材一起交给制作方：请导出文件夹，或保存文档和它旁边的资料文件夹';
+const WITH_FILES = '指令要和素材一起交给制作方：请导出文件夹，或保存文档和它旁边的资料文件夹。';
 const WITHOUT_FILES = '当前没有实物或参考图片；此指令不代表已具备全部生图资料。';
 
 export function create(surroundings: InstructionSurroundings): ImageInstructions {
@@ -127,16 +127,17 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
     export: request =>
       inTurn(request.id, async () => {
         const shown = await checked(request);
-        const folder = insideFolder(folderOf(shown.job), request.token);
+        // Whoever gets the folder reads its name. Windows takes only short paths.
+        const name = `${nameOf(shown, 24)}_${request.token.slice(0, 8)}`;
+        const folder = insideFolder(folderOf(shown.job), name);
         return exported(shown, folder, folder);
       }),
 
     async docx(request) {
-      const { job, preview } = await inTurn(request.id, () => checked(request));
-      const name = fileNameFrom(preview.settings.name || job.preparation.name || '') || '商品';
+      const name = nameOf(await inTurn(request.id, () => checked(request)), 60);
       const chosen = await chooseSaveTarget({
         title: '保存图片制作指令',
-        suggestedName: `${name}-${imagePromptModeLabels[preview.mode]}.docx`,
+        suggestedName: `${name}.docx`,
         filters: [{ name: 'Word文档', extensions: ['docx'] }],
       });
       if (!chosen) return { cancelled: true };
@@ -183,7 +184,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
   async function checked(request: Shown, step = '保存'): Promise<Checked> {
     const { id, token, mode, settings, local } = request;
     const preview = previews.get(token);
-    if (preview?.job_id !== id) throw refuse('这次预览已失效，请重新预览');
+    if (!preview || preview.job_id !== id) throw refuse('这次预览已失效，请重新预览');
     const job = await jobOf(id);
     if (job.local && local && !isTyped(job, local)) throw refuse('独立资料已改变，请重新预览');
     const isSame =
@@ -216,12 +217,16 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
   return {
     async answer(request) {
       if (!Object.hasOwn(actions, request.action)) throw refuse('不支持的操作', 400);
-      const answer = actions[request.action] as (
-        request: ImagePromptAction,
-      ) => ReturnType<typeof this.answer>;
+      const answer = actions[request.action] as ImageInstructions['answer'];
       return answer(request);
     },
   };
+}
+
+/** For files that are handed over, with so many characters of the product's name. */
+function nameOf({ job, preview }: Checked, most: number): string {
+  const product = fileNameFrom(preview.settings.name || job.preparation.name || '', most) || '商品';
+  return `${product}-${imagePromptModeLabels[preview.mode]}`;
 }
 
 /** A draft says itself which product it is. */
