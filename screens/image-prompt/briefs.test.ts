@@ -4,7 +4,7 @@ import { type BriefJob, imageBriefDefaults, imageBriefForMode, mergeSavedBrief }
 
 const image = (kind: string, waits = false) => ({ kind, ...(waits && { needs_input: '缺少尺寸' }) });
 const job = {
-  form: { skus: [{ code: 'B-1', value1: '640ml', value2: '带盖' }] },
+  form: {},
   preparation: {
     name: '玻璃保鲜盒',
     operation_plan: {
@@ -15,8 +15,8 @@ const job = {
 } as unknown as BriefJob;
 
 test('a first brief asks for the planned images that can be made', () => {
-  const { main_count, detail_height, specifications } = imageBriefDefaults(job, 'all');
-  assert.deepEqual([main_count, detail_height, specifications], [1, 2000, 'B-1 · 640ml · 带盖']);
+  const { main_count, detail_height } = imageBriefDefaults(job, 'all');
+  assert.deepEqual([main_count, detail_height], [1, 2000]);
   const sku = imageBriefForMode(job, 'sku', { color: '标题蓝色' });
   assert.deepEqual([sku.main_count, sku.sku_count, sku.sku_color], [0, 1, '标题蓝色']);
 });

@@ -40,8 +40,10 @@ export function imageBriefDefaults(job: BriefJob, mode: BriefMode = 'main'): Ima
     entry_mode: mode,
     form_version: 2,
     include_detail: isDetail,
-    ...{ name: job.preparation.name ?? '', benefits: benefitsOf(job), specifications: specificationsOf(job) },
-    ...{ usage: '', problem: '', appearance: '', audience: '', contents: '', restrictions: '' },
+    ...{ name: job.preparation.name ?? '', benefits: benefitsOf(job) },
+    // The instruction has the product's SKUs by itself. A copy of them would stay as it is when they change.
+    ...{ specifications: '', contents: '' },
+    ...{ usage: '', problem: '', appearance: '', audience: '', restrictions: '' },
     ...{ platform: '拼多多', format: IMAGE_FILE_FORMATS[0], style: STYLE_LEFT_OPEN },
     main_count: isDetail ? 0 : count('main') || USUAL_MAIN_IMAGES,
     ...{ width: SIDE, height: SIDE },
@@ -64,12 +66,6 @@ function benefitsOf(job: BriefJob): string {
   return isOwnDraft(job)
     ? ''
     : (currentCopyValue('selling_points', job) ?? []).map(({ text }) => text).join('；');
-}
-
-function specificationsOf({ form }: BriefJob): string {
-  return (form.skus ?? [])
-    .map(sku => [sku.code, sku.value1, 'value2' in sku && sku.value2].filter(Boolean).join(' · '))
-    .join('\n');
 }
 
 /** A brief of this kind: what was saved, and for the rest what is known of the product. */

@@ -14,7 +14,7 @@ import {
   skuSummary,
   styleSummary,
 } from './summaries.ts';
-import { textsOf } from './texts.ts';
+import { type AskedText, textsOf } from './texts.ts';
 
 interface Props extends BriefFields {
   /** Only of a draft without a product: what stands in the product's place. */
@@ -23,12 +23,16 @@ interface Props extends BriefFields {
   attachments: ReactNode;
 }
 
+type SectionParts = [name: string, summary: Summary, content: ReactNode];
+
 const NUMERALS = ['一', '二', '三', '四', '五', '六'];
 
 /** Everything that the seller can say to whoever draws the images. Most of it may be left open. */
 export function ImageBriefForm({ local, attachments, ...fields }: Props) {
   const { mode, values } = fields;
-  const sections: [name: string, summary: Summary, content: ReactNode][] = [
+  const text = (field: AskedText) => <BriefText key={field} {...fields} field={field} />;
+  const skus: SectionParts = ['SKU资料', skuSummary(values), [text('specifications'), text('contents')]];
+  const sections: SectionParts[] = [
     [
       '商品资料',
       productSummary(values, local?.values),
@@ -39,9 +43,7 @@ export function ImageBriefForm({ local, attachments, ...fields }: Props) {
         {text('appearance')}
       </>,
     ],
-    ...(local || mode === 'main'
-      ? []
-      : [['SKU资料', skuSummary(values), [text('specifications'), text('contents')]] as const]),
+    ...(local || mode === 'main' ? [] : [skus]),
     [
       '素材说明',
       materialsSummary(values),
@@ -61,12 +63,7 @@ export function ImageBriefForm({ local, attachments, ...fields }: Props) {
       limitsSummary(values),
       (['restrictions', 'special', 'save_location', 'file_naming', 'delivery_time'] as const).map(text),
     ],
-  ].map(([name, summary, content]) => [name, summary, content] as [string, Summary, ReactNode]);
-
-  function text(field: Parameters<typeof textsOf>[0]) {
-    return <BriefText key={field} {...fields} field={field} />;
-  }
-
+  ];
   return sections.map(([name, summary, content], index) => (
     <Section
       key={name}

@@ -47,7 +47,7 @@ function lackingSkus({ sku_text }: LocalForm): string | undefined {
 }
 
 export function skuSummary({ specifications, contents }: Brief): Summary {
-  return { text: joined([contents, specifications]) };
+  return { text: joined([contents, specifications]) || '取自商品方案，可以补充' };
 }
 
 export function materialsSummary({ photo_notes, spec_notes, reference_notes }: Brief): Summary {

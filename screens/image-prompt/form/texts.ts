@@ -18,10 +18,10 @@ const TEXTS = {
     label: '颜色、材质及必须保留的外观特征',
     example: '例如：透明玻璃盒身，蓝色塑料盖，四面卡扣',
   },
-  specifications: { label: 'SKU规格', example: '每行一个SKU，例如：SKU001 · 蓝色盖 640ml' },
+  specifications: { label: 'SKU规格补充', example: '例如：蓝色盖的杯口直径 8 厘米' },
   contents: {
     label: 'SKU项目：实际销售数量、配件及套装内容',
-    example: '每行一个SKU，例如：SKU001：饭盒1个、保温袋1个',
+    example: '例如：每个SKU都配 1 个保温袋',
   },
   photo_notes: { label: '实物照片说明', example: '例如：第 2 张只看颜色' },
   spec_notes: { label: '规格资料说明', example: '例如：尺寸以表格为准' },
