@@ -42,7 +42,8 @@ function shown({ revision, preparation }: JobView) {
   return { revision, preparation_revision: preparation?.revision };
 }
 
-function largePhotos(folder: string): Promise<string[]> {
+/** 30 photos of 20 MB. */
+export function largePhotos(folder: string): Promise<string[]> {
   mkdirSync(folder);
   return Promise.all(
     Array.from({ length: FILES }, async (_, shade) => {

@@ -8,6 +8,7 @@ import { commandFigure } from './command.ts';
 import { freezeFigure } from './freeze.ts';
 import { imageRunStallFigure, planStoreFigure } from './image-run.ts';
 import { imageStaleFigure } from './image-stale.ts';
+import { instructionExportFigure, instructionStallFigure } from './instructions.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
 import { oneclickSetFigure, oneclickStallFigure } from './oneclick.ts';
 import { pageReadFigure } from './page-read.ts';
@@ -45,6 +46,8 @@ const FIGURES = {
   'oneclick-stall-ms': oneclickStallFigure,
   'readiness-ms': readinessFigure,
   'image-stale-ms': imageStaleFigure,
+  'instruction-export': instructionExportFigure,
+  'instruction-stall-ms': instructionStallFigure,
   'sku-matrix': skuMatrixFigure,
   'sku-key': skuKeyFigure,
   'sourcing-key': sourcingKeyFigure,

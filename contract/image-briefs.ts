@@ -164,6 +164,8 @@ export interface LocalPromptJob {
   form: { title: string; skus: LocalSku[] };
   assets: DraftAsset[];
   preparation: { name: string; revision: number; facts: []; attachments: LocalMaterial[] };
+  /** What has become of the draft before, when it couldn't be opened. Only in an answer, and never stored. */
+  notice?: string;
 }
 
 export interface LocalSku extends Pick<DraftSku, 'id' | 'code' | 'value1'> {
@@ -235,6 +237,8 @@ export interface SavedBriefs {
   draft: { mode: BriefMode; settings: SavedBrief } | null;
   modes: Partial<Record<BriefMode, SavedBrief>>;
   shared: Partial<Record<(typeof sharedKeys)[number], string>>;
+  /** What has become of them, when they couldn't be read. */
+  notice?: string;
 }
 
 export interface ImagePromptPreview {

@@ -19,6 +19,7 @@ import type { SkuRulesPreview, SourceCapture } from '../contract/rounds/frozen-s
 import type { PendingReview } from '../contract/rounds/publishing.ts';
 import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
 import type { ImageConnector } from '../images/connector/index.ts';
+import type { ImageInstructions } from '../images/local/sop-image-prompt/index.ts';
 import type { OneclickSets } from '../images/oneclick/index.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Approve } from '../workbench/preparation/work.ts';
@@ -70,6 +71,8 @@ export interface Workbench {
   suites: ImageConnector;
   /** The main images that are made with one click. */
   oneclick: OneclickSets;
+  /** What somebody else has to draw. */
+  instructions: ImageInstructions;
   entry: ReturnType<typeof openProductEntry>;
 }
 

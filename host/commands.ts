@@ -1,5 +1,6 @@
 import { channelCommands } from '../images/connector/channel-commands.ts';
 import { suiteCommands } from '../images/connector/suite-commands.ts';
+import { instructionCommands } from '../images/local/sop-image-prompt/commands.ts';
 import { traceOf } from '../platform/failure.ts';
 import { sourcingCommands } from '../sourcing/commands.ts';
 import type { Host, HostAnswers, WorkbenchAnswers } from './collaborators.ts';
@@ -26,6 +27,7 @@ const subsystems = {
   ...inWorkbench(imageCommands),
   ...inWorkbench(channelCommands),
   ...inWorkbench(suiteCommands),
+  ...inWorkbench(instructionCommands),
   ...inWorkbench(productEntryCommands),
   ...inWorkbench(productCommands),
 };

@@ -3,7 +3,6 @@ import { Refusal } from '../platform/refusal.ts';
 
 /** The host's commands that have no function yet. */
 export const commandsNotOpenYet = {
-  'sop.image_prompt': () => unavailable('图片提示词'),
   'sop.product_classification_recommend': () => unavailable('类目推荐'),
 };
 

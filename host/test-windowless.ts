@@ -15,19 +15,24 @@ const PROGRAM = fileURLToPath(new URL('..', import.meta.url)).replace(/[\\/]$/, 
 interface Seller {
   /** The index of the button that the seller chooses. */
   answer?(question: Question): Promise<number>;
+  /** The files that the seller chooses. */
+  chooseFiles?: Desktop['chooseFiles'];
   /** Takes the place of the clock. */
   wait?(ms: number): Promise<void>;
   now?(): number;
 }
 
 /** The host with its sidecar, and with nobody's window. */
-export function openWindowless(root: string, { answer = async () => 0, ...clock }: Seller = {}) {
+export function openWindowless(
+  root: string,
+  { answer = async () => 0, chooseFiles = async () => null, ...clock }: Seller = {},
+) {
   const paths = { root, program: PROGRAM, resources: join(PROGRAM, 'resources'), packaged: false };
   ensureLocalPaths(paths);
   const events: SidecarEvent[] = [];
   const post = (event: SidecarEvent) => events.push(event) > 0;
   const log = () => {};
-  const desktop = { ask: answer } as Desktop;
+  const desktop = { ask: answer, chooseFiles } as Desktop;
   const sidecar = createSidecar({
     ...paths,
     machineId: () => 'test',
@@ -45,7 +50,11 @@ export function openWindowless(root: string, { answer = async () => 0, ...clock 
     invoke: (type, ...payload) => router.invoke(type, ...payload),
     comeBack: async () => {},
   });
-  const { host } = standInHost({ root, sourcing, invokeSidecar: sidecar.invoke, workbench: () => workbench });
+  const { host } = standInHost({
+    ...{ root, sourcing, desktop },
+    invokeSidecar: sidecar.invoke,
+    workbench: () => workbench,
+  });
   const router = createRouter(host);
   const { invoke } = router;
   const { productReader, updates } = host;

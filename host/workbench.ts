@@ -1,12 +1,13 @@
 import { DRAFT_GONE } from '../contract/phrases.ts';
 import { create as createSuites } from '../images/connector/index.ts';
+import { create as createInstructions } from '../images/local/sop-image-prompt/index.ts';
 import { create as createSets } from '../images/oneclick/index.ts';
 import { TEXT_CHANNEL } from '../images/providers/builtin-image-provider/channels.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import { messageOf, traceOf } from '../platform/failure.ts';
 import { BlockedFileError, DamagedFileError } from '../platform/files.ts';
 import { waitAtMost } from '../platform/wait.ts';
-import { requestFolder } from '../workbench/preparation/files/index.ts';
+import { jobFolder, requestFolder } from '../workbench/preparation/files/index.ts';
 import { forbiddenIn } from '../workbench/preparation/oneclick/forbidden-words.ts';
 import type { Workbench } from './collaborators.ts';
 import type { ImageServices } from './image-services.ts';
@@ -97,8 +98,14 @@ async function startWorkbench(surroundings: Surroundings) {
     chooseFiles: desktop.chooseFiles,
     chooseSaveTarget: desktop.chooseSaveTarget,
   });
+  const instructions = createInstructions({
+    ...{ root, resources: paths.resources, readProduct: jobs.open },
+    jobFolder: id => jobFolder(root, id),
+    chooseFiles: desktop.chooseFiles,
+    chooseSaveTarget: desktop.chooseSaveTarget,
+  });
   // Nothing waits for it. Products say how far their images are, so they must not go on saying that somebody makes them.
   suites.recover().catch(error => log(`images not recovered ${traceOf(error)}`));
   oneclick.recover().catch(error => log(`one-click images not recovered ${traceOf(error)}`));
-  return { jobs, images, suites, oneclick, entry, close: () => void localApi?.close() };
+  return { jobs, images, suites, oneclick, instructions, entry, close: () => void localApi?.close() };
 }

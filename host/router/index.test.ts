@@ -176,7 +176,7 @@ test('a refused command gets an error text, and the sidecar never gets the comma
     ['page', 'sop.get', { id: JOB.toUpperCase() }, /任务编号有误/],
     ['page', 'sop.execute', { id: `${JOB}/../x` }, /任务编号有误/],
     ['page', 'sop.preparation_save', { id: '../x' }, /任务编号有误/],
-    ['page', 'sop.image_prompt', {}, /功能尚未开放$/],
+    ['host', 'sop.product_classification_recommend', {}, /功能尚未开放$/],
     ['page', 'builder.commit', { id: 5 }, /内容有误/],
     ['page', 'tasks.multi_link', { action: 'v2_create', job_id: 5 }, /内容有误/],
     ['page', 'tasks.multi_link', { action: ['v2_image_result'] }, /内容有误/],

@@ -9,7 +9,7 @@ const [, , root = '', plan_id = '', ...awaited] = process.argv;
 /** What the program asks of the process that has started it. */
 export interface Asked {
   id: number;
-  name: 'route' | 'invoke';
+  name: 'route' | 'invoke' | 'draw';
   parameters: unknown[];
 }
 
@@ -43,8 +43,9 @@ const suites = openConnector(root, {
     return ask('invoke', type, payload);
   },
   ask: async () => 1,
+  draw: drawing => ask('draw', drawing) as never,
   async request(address, options) {
-    step(`${options?.method}`);
+    step(`${options?.method} ${address}`);
     return fetch(address, options);
   },
 });

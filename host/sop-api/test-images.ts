@@ -142,7 +142,9 @@ export async function openMaking(
     const settlement = settlements[0] as Settlement;
     return suites.settle({ plan_id: plan.id, slot_id: slot?.id, call_id, settlement });
   }
-  return { channels, questions, seller, open, finish, settle };
+  /** What a connector in another process asks of this one. */
+  const answers = { route: service.route, invoke: invoke as never, draw };
+  return { channels, questions, seller, open, finish, settle, answers };
 }
 
 /** The same without the service that makes images. `photos` are further ones of the product. `drawn`: templates draw the images. */

@@ -6,6 +6,7 @@ import type { ImageProfile } from '../../contract/image-profiles.ts';
 import type { T1Card, T1Recipe } from '../../contract/marketing-image.ts';
 import { photoId } from '../../contract/product-photos.ts';
 import { ORDERED_IMAGE_TYPES } from '../../contract/product-plan.ts';
+import { config } from '../../images/providers/sop-jimeng/index.ts';
 import { writeTemplate } from '../../sidecar/product-template/file.ts';
 import { openImageService } from '../../tests/setup/image-service.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
@@ -15,6 +16,11 @@ import type { ProductView } from './test-product.ts';
 import { openService } from './test-service.ts';
 
 const PHOTOS = ['正面.png', '桌上.png', '近景.png', '背面.png'];
+const JIMENG_CHANNEL: Partial<ImageProfile> = {
+  ...config({ storage_bucket: 'sellers-photos', storage_region: 'cn-beijing' }),
+  ...{ name: '我的即梦', protocol: 'jimeng46_cv', poll_interval_ms: 10 },
+  download_hosts: ['finished-pictures.tos-cn-beijing.volces.com'],
+};
 const FACTS = { 材质: '牛津布', 用途: '收纳换季衣物', 特点: '盖子密封，一拉就开' };
 const FORM = {
   ...{ store_id: 'recstore01', store_ids: ['recstore01'], publish_date: '2099-12-31' },
@@ -24,14 +30,19 @@ const FORM = {
 
 /**
  * A product that a local program has started. A model paints two scenes for its marketing image, and the background of a detail
- * image. `channel` is the one that does it.
+ * image.
  */
-export async function orderPaintedParts(t: TestContext, channel: Partial<ImageProfile> = {}) {
+export async function orderPaintedParts(
+  t: TestContext,
+  protocol: 'ark_seedream_5_flash' | 'jimeng46_cv' = 'ark_seedream_5_flash',
+) {
   const images = await openImageService();
   t.after(() => images.close());
   const opened = await openService(t);
   const { root, route, routeProgram, attach } = opened;
-  const making = await openMaking(t, opened, channel);
+  const making = await openMaking(t, opened, protocol === 'jimeng46_cv' ? JIMENG_CHANNEL : {});
+  const keys = { access_key_id: 'id', secret_access_key: 'secret' };
+  if (protocol === 'jimeng46_cv') await making.channels.storeKey('own', JSON.stringify(keys));
 
   const template = await writeTemplate({
     商品: [

@@ -1,16 +1,12 @@
 import assert from 'node:assert/strict';
-import { fork } from 'node:child_process';
-import { once } from 'node:events';
 import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { fileURLToPath } from 'node:url';
 import type { ConnectorPlanView, ImageSlotState } from '../../contract/image-production.ts';
-import type { Answered, Asked } from '../../host/sop-api/test-image-maker.ts';
 import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+import { makeUntilKilled } from '../../host/sop-api/test-killed-maker.ts';
 import { KILLED } from '../../platform/test-killed.ts';
 
-const MAKER = fileURLToPath(new URL('../../host/sop-api/test-image-maker.ts', import.meta.url));
 const REVIEWS = ['builder.sop_single_image_review', 'builder.sop_image_review'] as const;
 const [IMAGE_REVIEW, SET_REVIEW] = REVIEWS;
 const [PLANS, FIRST, LAST] = ['plans.json', '/connector/v2-main-1-hero', '/connector/v2-sku-s2'];
@@ -37,8 +33,7 @@ const KILLS: [before: string, steps: string[], plan: ConnectorPlanView['state'],
 ];
 
 test('wherever the program is killed, the plan tells the truth and goes on, and nothing is paid twice', async t => {
-  const { images, open, wish, finish, root, service, invoke, sent, settle, bringAnswer } =
-    await openOrderedImages(t);
+  const { images, open, wish, finish, root, answers, sent, settle, bringAnswer } = await openOrderedImages(t);
   const [files, copy] = [join(root, 'runtime/image-connector'), join(root, 'copy')];
   const paid = () => [images.requests.images.length, ...REVIEWS.map(sent)];
   let suites = open();
@@ -51,16 +46,8 @@ test('wherever the program is killed, the plan tells the truth and goes on, and 
     await suites.close();
     cpSync(files, copy, { recursive: true });
     const earlier = paid();
-    const maker = fork(MAKER, [root, plan_id, ...steps], { env: { ...process.env, ...images.environment } });
-    maker.on('message', async ({ id, name, parameters }: Asked) => {
-      const ask = (name === 'route' ? service.route : invoke) as (...all: unknown[]) => Promise<unknown>;
-      const answer = await ask(...parameters).then(
-        result => ({ result }),
-        error => ({ error: error.message }),
-      );
-      if (maker.connected) maker.send({ id, ...answer } satisfies Answered);
-    });
-    assert.deepEqual(await once(maker, 'close'), KILLED, before);
+    const { environment } = images;
+    assert.deepEqual(await makeUntilKilled({ root, plan_id, steps, environment, answers }), KILLED, before);
 
     suites = open();
     const found = (await suites.status({ plan_id })) as ConnectorPlanView;

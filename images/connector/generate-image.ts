@@ -236,7 +236,7 @@ async function noteFailure(
     await plans.changeSlot(plan.id, slot.id, { ...SLOTS_BY_OUTCOME[state], error });
     return { state: 'stopped', error };
   }
-  const { code, http_status, reply, failed_before_submit } = failure;
+  const { code, http_status, reply, failed_before_submit, is_worked_on = false } = failure;
   const isPaid = code === 'PROVIDER_IMAGE_PENDING' || code === 'PROVIDER_IMAGE_MISSING';
   const isRefused = failed_before_submit || code === 'PROVIDER_REJECTED' || code === 'PROVIDER_RATE_LIMITED';
   // The answer is there, but it will never give a picture.
@@ -269,7 +269,8 @@ async function noteFailure(
   });
   // What keeps a picture from being fetched, such as a host that isn't allowed, would cost the others as well.
   const isMissing = code === 'PROVIDER_IMAGE_MISSING';
-  const isOnlyHere = isMissing || (code === 'PROVIDER_REJECTED' && ABOUT_IMAGE.includes(http_status));
+  const isRefusedHere = code === 'PROVIDER_REJECTED' && ABOUT_IMAGE.includes(http_status);
+  const isOnlyHere = isMissing || isRefusedHere || is_worked_on;
   return isOnlyHere
     ? { state: 'failed', error, wasted: isMissing && !wasPaidBefore }
     : { state: 'stopped', error };

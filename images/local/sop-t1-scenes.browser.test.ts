@@ -12,7 +12,7 @@ import { bytesDigest } from '../../platform/digest.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { fact, photo, sku } from '../design/sop-image-director/test-suite.ts';
 import { renderT1 } from './sop-marketing-template.ts';
-import { resolveSceneRecipe, type SceneRecord, scenePrompt } from './sop-t1-scenes.ts';
+import { resolveSceneRecipe, type SceneRecord } from './sop-t1-scenes.ts';
 
 const { draw } = testDesktop();
 const folder = mkdtempSync(join(tmpdir(), 'vendara-'));
@@ -154,26 +154,4 @@ test('only a reviewed and unchanged picture of the output directory becomes a sc
   // An image without scenes can be drawn again when somebody has deleted the directory.
   const cards = recipe.cards.map(({ generation: _scene, ...card }) => card);
   await resolveSceneRecipe({ ...recipe, cards }, [], sources, join(folder, 'deleted'));
-});
-
-test('a model is told what the scene is for, how many pieces it shows, and what to mend', async () => {
-  const { recipe, facts } = await planned();
-  const [, card] = recipe.cards;
-  assert.ok(card);
-  const product = { name: ' 收纳箱 ', facts };
-  const prompt = scenePrompt(product, { depicted_quantity: 0, source_quantity: 6 }, card, {
-    retry_issues: ['少了一个盖子', ' '],
-  });
-  assert.match(prompt, /^为「收纳箱」的卖点「轻便」.*「轻便」及事实ID「feature」，商品主锚点图示数量为6，/);
-  assert.match(prompt, /；仅修正：少了一个盖子。$/);
-  const refused: [reason: string, () => string][] = [
-    ['missing_quantity', () => scenePrompt(product, { source_quantity: 1.5 }, card)],
-    ['fact_not_confirmed', () => scenePrompt({ ...product, facts: [] }, { depicted_quantity: 1 }, card)],
-    [
-      'scene_prompt_too_long',
-      () => scenePrompt({ ...product, name: '箱'.repeat(800) }, { depicted_quantity: 1 }, card),
-    ],
-  ];
-  for (const [reason, ask] of refused)
-    assert.throws(ask, error => error instanceof NeedsReviewError && error.analysis.reason === reason);
 });

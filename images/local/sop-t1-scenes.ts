@@ -2,9 +2,8 @@ import { realpath } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { ImageAsset, SlotReview } from '../../contract/image-production.ts';
-import type { ImageFact, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
+import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import type { T1Card, T1Recipe } from '../../contract/marketing-image.ts';
-import { asList, isFilled } from '../../contract/payload.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
@@ -23,18 +22,12 @@ interface SceneSource extends PlanningSource {
   derived_from_card_id: string;
 }
 
-/** What was wrong with earlier pictures. */
-interface Retry {
-  retry_issues?: string[];
-}
-
 const AI_SCENE: T1Card['generation'] = { method: 'ai_scene', version: 1 };
 
 /** The picture of a scene is named after its card. */
 const CARD_ID = /^[\w-]{1,100}$/;
 
 const SCENE_SIZE = { width: 1024, height: 1024 };
-const LONGEST_PROMPT = 800;
 
 /** The cards that get a scene from an image model in place of their photo. */
 export function sceneCards(recipe: T1Recipe): T1Card[] {
@@ -54,40 +47,6 @@ export function validateSceneCards(slot: ImageSlot, context: T1Context): true {
   const unnamed = sceneCards(slot.recipe as T1Recipe).find(({ card_id }) => !CARD_ID.test(card_id));
   if (unnamed) throw review('invalid_card_id', { card_id: unnamed.card_id });
   return true;
-}
-
-/** What a model is told to draw for a card. `source` is the photo that shows the product to it. */
-export function scenePrompt(
-  { name, facts }: { name: string; facts: ImageFact[] },
-  source: Pick<PlanningSource, 'depicted_quantity'> & { source_quantity?: number },
-  card: T1Card & Retry,
-  retry: Retry = {},
-): string {
-  const { card_id, label, fact_source } = card;
-  if (!getsScene(card)) throw review('card_not_selected', { card_id });
-  if (!isFilled(name)) throw review('missing_product_name');
-  if (!isFilled(label)) throw review('missing_label');
-  const { fact_id, text } = fact_source;
-  const fact = facts.find(({ id }) => id === fact_id);
-  if (fact?.status !== 'confirmed' || fact.value !== text)
-    throw review('fact_not_confirmed', { card_id, fact_id });
-  const quantity = [source.depicted_quantity, source.source_quantity].find(
-    count => Number.isSafeInteger(count) && Number(count) > 0,
-  );
-  if (!quantity) throw review('missing_quantity', { card_id });
-
-  const claim = label.trim();
-  const issues = [card, retry].flatMap(({ retry_issues }) => asList(retry_issues).filter(isFilled));
-  const prompt = [
-    `为「${name.trim()}」的卖点「${claim}」画一张真实的使用场景`,
-    `只表现「${claim}」及事实ID「${fact_id}」`,
-    `商品主锚点图示数量为${quantity}`,
-    '商品的外形、颜色、结构和数量与参考图完全一致',
-    '画面中没有文字、标志、水印和其他商品',
-  ].join('，');
-  const whole = `${prompt}${issues.length > 0 ? `；仅修正：${issues.join('；')}` : ''}。`;
-  if ([...whole].length > LONGEST_PROMPT) throw review('scene_prompt_too_long', { card_id });
-  return whole;
 }
 
 /** The recipe with the finished scenes in place of their cards' photos, and the photos with these scenes. */

@@ -13,13 +13,7 @@ interface Props {
 
 /** Chooses the product whose plan is open. */
 export function ProductPicker({ products, failure, selected, select }: Props) {
-  const byName = Map.groupBy(products ?? [], productName);
-  const options = (products ?? []).map(product => {
-    const name = productName(product);
-    const isOnly = byName.get(name)?.length === 1;
-    const label = isOnly || !product.code ? name : `${name} · ${product.code}`;
-    return { value: product.id, label, title: label };
-  });
+  const options = productOptions(products ?? []);
   return (
     <Select
       className="plan-products"
@@ -35,4 +29,15 @@ export function ProductPicker({ products, failure, selected, select }: Props) {
       onChange={select}
     />
   );
+}
+
+/** Products with the same name have their code beside it. */
+export function productOptions(products: JobView[]): { value: string; label: string; title: string }[] {
+  const byName = Map.groupBy(products, productName);
+  return products.map(product => {
+    const name = productName(product);
+    const isOnly = byName.get(name)?.length === 1;
+    const label = isOnly || !product.code ? name : `${name} · ${product.code}`;
+    return { value: product.id, label, title: label };
+  });
 }

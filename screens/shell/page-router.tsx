@@ -5,11 +5,13 @@ import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { HomePage } from './home/home-page.tsx';
 import { onDemand } from './on-demand.ts';
 import type { Status } from './running-step.ts';
-import { UpcomingPage } from './upcoming-page.tsx';
 
 const BuilderPage = onDemand(async () => (await import('../builder/builder-page.tsx')).BuilderPage);
 const AssistantPage = onDemand(async () => (await import('../assistant/assistant-page.tsx')).AssistantPage);
 const MarketingPage = onDemand(async () => (await import('../marketing/marketing-page.tsx')).MarketingPage);
+const ImagePromptPage = onDemand(
+  async () => (await import('../image-prompt/image-prompt-page.tsx')).ImagePromptPage,
+);
 const MaterialsPage = onDemand(async () => (await import('../materials/materials-page.tsx')).MaterialsPage);
 const HandoffPage = onDemand(async () => (await import('../handoff/handoff-page.tsx')).HandoffPage);
 const PublishTasksPage = onDemand(async () => (await import('../tasks/tasks-page.tsx')).PublishTasksPage);
@@ -50,7 +52,7 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   marketing: ({ navigate, leaveGuard }) => <MarketingPage navigate={navigate} leaveGuard={leaveGuard} />,
   agent: assistant,
   commander: assistant,
-  'image-prompt': upcoming('image-prompt', '把商品资料整理成一份图片提示词，可以复制、修改或导出成文档。'),
+  'image-prompt': ({ leaveGuard }) => <ImagePromptPage leaveGuard={leaveGuard} />,
   settings: () => <SettingsPage />,
   version: ({ appInfo }) => <VersionPage appInfo={appInfo} />,
 };
@@ -68,8 +70,4 @@ function planSection(section: PlanPage) {
   return ({ navigate, leaveGuard }: ShellProps) => (
     <ProductPlanWorkspace section={section} navigate={navigate} leaveGuard={leaveGuard} />
   );
-}
-
-function upcoming(page: PageKey, purpose: string) {
-  return () => <UpcomingPage page={page} purpose={purpose} />;
 }

@@ -50,6 +50,8 @@ export interface ImageService extends LocalHosts {
    * Sets the answers to the next requests, one each. With nothing, it is the usual answer. A promise holds the answer back.
    */
   next(service: Service, ...answers: PlannedAnswer[]): void;
+  /** Forgets those that nobody has asked for. */
+  clear(service: Service): void;
 }
 
 type PlannedAnswer = Answer | undefined | Promise<Answer | undefined>;
@@ -97,6 +99,7 @@ export async function openImageService(): Promise<ImageService> {
     next(name, ...answers) {
       planned.set(name, [...(planned.get(name) ?? []), ...answers]);
     },
+    clear: name => void planned.delete(name),
   };
 }
 

@@ -94,10 +94,12 @@ test('no line contradicts what the image is for', () => {
   const background = promptFor({
     kind: 'detail',
     detail_background: { parent_slot_id: 'detail-1', visual: undefined },
-    copy: '三秒打开',
+    scene: '收纳衣物',
   });
   assert.deepEqual(background.visible_text, []);
-  assert.doesNotMatch(background.prompt, /保持真实主体|外观以此为准|画面上只写|已知身份/);
+  // What a model reads of the product here, it would paint or write.
+  assert.match(background.prompt, /让人想到：收纳衣物。/);
+  assert.doesNotMatch(background.prompt, /保持真实主体|外观以此为准|画面上只写|已知身份|PP塑料/);
 
   const shown = promptFor({ copy: '三秒打开' }).prompt;
   assert.match(shown, /画面上只写这些文字：“三秒打开”/);

@@ -51,6 +51,10 @@ export function listMaterials(job: InstructedJob): ImagePromptMaterial[] {
   }));
 }
 
+export function isPicture(file: string): boolean {
+  return PICTURE.test(extname(file));
+}
+
 /** The number by which an instruction names a file. */
 export function numberOf({ file }: Pick<ImagePromptMaterial, 'file'>): string {
   return /(\d+)_[^/]*$/.exec(file)?.[1] ?? '';
@@ -70,7 +74,7 @@ function fileName(number: number, { name, category }: Pick<Listed, 'name' | 'cat
 
 function draftFiles({ preparation }: LocalPromptJob): Listed[] {
   return preparation.attachments.map(({ id, name, file, sha256 }) => {
-    const shows_product = PICTURE.test(extname(file));
+    const shows_product = isPicture(file);
     return {
       ...{ id, name, sha256, shows_product, folder: PHOTOS, sku_ids: [] },
       category: shows_product ? '照片' : '资料',

@@ -64,7 +64,7 @@ function textsOf(given: Record<string, unknown>, mode: BriefMode): Partial<Recor
   const texts = keys.map(key => {
     const { [key]: text = '' } = given;
     if (typeof text !== 'string' || text.length > LONGEST_BRIEF_TEXT)
-      throw refuse(`“${labelOf(key)}”太长，最多 ${LONGEST_BRIEF_TEXT / 10_000} 万字`, 400);
+      throw refuse(`${labelOf(key)}太长，最多 ${LONGEST_BRIEF_TEXT / 10_000} 万字`, 400);
     const isAsked = mode === 'all' || OWN_TEXTS.every(([own, of]) => own !== key || of === mode);
     return [key, isAsked ? text.trim() : ''];
   });
@@ -72,7 +72,8 @@ function textsOf(given: Record<string, unknown>, mode: BriefMode): Partial<Recor
 }
 
 function labelOf(key: string): string {
-  return (BRIEF_LABELS as Record<string, string>)[key] ?? '这项内容';
+  const label = (BRIEF_LABELS as Record<string, string>)[key];
+  return label ? `“${label}”` : '有一项内容';
 }
 
 function numbersOf(
@@ -122,7 +123,7 @@ function optionsOf(given: Record<string, unknown>, mode: BriefMode): Pick<ImageP
     const isAsked = key !== 'arrangement_mode' || mode === 'all';
     const value = (isAsked && asText(given[key])) || options.at(-1);
     const option = (options as readonly string[]).find(known => known === value);
-    if (!option) throw refuse(`“${labelOf(key)}”的选择无效，请重新选择`, 400);
+    if (!option) throw refuse(`${labelOf(key)}的选择无效，请重新选择`, 400);
     return [key, option];
   });
   return Object.fromEntries(chosen);

@@ -9,12 +9,10 @@ export type TemplateKind = 'main' | 'detail';
 
 /** Of the files that come with the program. With other texts, nobody would know what was agreed with whoever draws. */
 export const hashes: Readonly<Record<TemplateKind, string>> = {
-  main: 'e1673d589eca1cdd8ea8d32e6beaf904a7602cc62a08621971a91bca631efb00',
-  detail: '8b0b21ab04a7dae0646c1be3e16c8c0660bccb8403705094ec606b2b641bc44d',
+  main: '2fc7e87349c9a37833cea4229ae1cdb2e180533cd615eda2c1721b5daa2b19a0',
+  detail: 'a35f45d0c43fa2e25c80a4d1a37d57c6b602ebdace8be4dcfdd2bdd4ad90f7b4',
 };
 
-/** Between these lines stands what is only about SKU images. */
-const SKU_PART = /^<!-- SKU -->\n([\s\S]*?)^<!-- \/SKU -->\n/gm;
 const FORMAT_PLACE = '【格式】';
 
 export async function readTemplate(resources: string, kind: TemplateKind): Promise<string> {
@@ -25,33 +23,27 @@ export async function readTemplate(resources: string, kind: TemplateKind): Promi
   return bytes.toString();
 }
 
-/** The template for main images alone. */
-export function mainTemplate(text: string): string {
-  return text.replaceAll('\r', '').replace(SKU_PART, '');
+/** The template as it holds for one brief: without the parts about images that nobody asks for. */
+export function filledTemplate(text: string, settings: ImagePromptSettings): string {
+  const { main_count, sku_count } = settings;
+  const withMain = withPart(text, '主图', main_count > 0);
+  return withPart(withMain, 'SKU图', sku_count > 0).replace(
+    FORMAT_PLACE,
+    () => `格式${settings.format}，${textRules(settings)}`,
+  );
 }
 
-/** The same template for main and SKU images. */
-export function wholeTemplate(text: string): string {
-  return text.replaceAll('\r', '').replace(SKU_PART, (_, part) => part);
+/** Two lines of the template enclose a part. */
+function withPart(text: string, name: string, isWanted: boolean): string {
+  const part = new RegExp(`^<!-- ${name} -->\n([\\s\\S]*?)^<!-- /${name} -->\n`, 'gm');
+  return text.replace(part, (_, inner) => (isWanted ? inner : ''));
 }
 
-/** What the seller wants of file format and texts, in the place that a template keeps for it. */
-export function withFormat(text: string, settings: ImagePromptSettings): string {
-  return text.replace(FORMAT_PLACE, () => formatText(settings));
-}
-
-export function formatText({
-  format,
-  show_price,
-  show_name,
-  quantity_mode,
-  entry_mode,
-}: ImagePromptSettings): string {
-  const ofSku = entry_mode === 'main' ? '只使用已核实的商品价格与计价单位' : '只使用已核实且与SKU对应的价格';
+export function textRules({ show_price, show_name, quantity_mode, entry_mode }: ImagePromptSettings): string {
+  const prices = entry_mode === 'main' ? '只使用已核实的商品价格与计价单位' : '只使用已核实且与SKU对应的价格';
   return [
-    `格式${format}`,
-    show_price === '是' ? ofSku : '不写价格',
-    show_name === '是' ? '第一张写上产品名称' : '不写产品名称',
+    show_price === '是' ? prices : '不写价格',
+    show_name === '是' ? '产品名称只写在注明的图上' : '不写产品名称',
     quantity_mode === '指定文字' ? '数量说明使用指定文字' : '不写数量脚注',
   ].join('，');
 }

@@ -15,17 +15,19 @@ interface FailedProps {
   reason: string;
   /** Reads again. A returned promise keeps the button busy until it settles. */
   retry(): unknown;
+  /** What the button says when it doesn't just read again. */
+  retryText?: string;
 }
 
 /** Shown instead of the content when it could not be read. */
-export function FailedState({ title, reason, retry }: FailedProps) {
+export function FailedState({ title, reason, retry, retryText = '重新读取' }: FailedProps) {
   return (
     <EmptyState
       title={title}
-      text={readErrorText(reason)}
+      text={readErrorText(reason, retryText)}
       actions={
         <ActionButton icon={<ReloadOutlined />} onClick={() => retry()}>
-          重新读取
+          {retryText}
         </ActionButton>
       }
     />
@@ -34,8 +36,6 @@ export function FailedState({ title, reason, retry }: FailedProps) {
 
 interface FailedNoticeProps extends Omit<FailedProps, 'reason'> {
   reason?: string;
-  /** What the button says when it doesn't just read again. */
-  retryText?: string;
   /** It is being read again. Only necessary when `retry` returns no promise. */
   reading?: boolean;
   /** It stands beside the fields that it explains, and not at the lower edge of the window. */

@@ -1,0 +1,71 @@
+import { basename, join } from 'node:path';
+import {
+  type BriefMode,
+  hiddenKeys,
+  type ImagePromptSettings,
+  type SavedBriefs,
+  sharedKeys,
+} from '../../../contract/image-briefs.ts';
+import { isRecord } from '../../../contract/payload.ts';
+import { DamagedFileError, keepDamagedFile, readJson, replaceFile } from '../../../platform/files.ts';
+
+/** The briefs of one product, on disk. */
+interface BriefsFile extends Pick<SavedBriefs, 'modes' | 'shared'> {
+  /** The one that was saved last. */
+  mode: BriefMode;
+  settings: Partial<ImagePromptSettings>;
+  layout_version: 1;
+}
+
+/** Four briefs with all their texts are smaller. */
+const LARGEST_FILE = 128 * 1024 * 1024;
+
+/** A damaged file is kept beside a new one. */
+export async function readBriefs(folder: string): Promise<SavedBriefs> {
+  const path = fileIn(folder);
+  try {
+    const stored = await readJson(path, { limit: LARGEST_FILE });
+    if (stored === undefined) return { draft: null, modes: {}, shared: {} };
+    if (isBriefs(stored)) {
+      const { mode, settings, modes, shared } = stored;
+      return { draft: { mode, settings }, modes, shared };
+    }
+  } catch (error) {
+    if (!(error instanceof DamagedFileError)) throw error;
+  }
+  const kept = basename(await keepDamagedFile(path));
+  const notice = `之前填写的制作设置已损坏，请重新填写。损坏的文件已保留：${kept}`;
+  return { draft: null, modes: {}, shared: {}, notice };
+}
+
+/** What the seller says of the product is the same in all of its briefs. */
+export async function saveBrief(folder: string, settings: ImagePromptSettings): Promise<void> {
+  const { modes, shared } = await readBriefs(folder);
+  const { entry_mode: mode } = settings;
+  const kept = chosenFrom(modes[mode] ?? {}, hiddenKeys[mode]);
+  const brief = { ...kept, ...settings };
+  const record: BriefsFile = {
+    mode,
+    settings: brief,
+    modes: { ...modes, [mode]: brief },
+    shared: { ...shared, ...chosenFrom(settings, sharedKeys) },
+    layout_version: 1,
+  };
+  await replaceFile(fileIn(folder), JSON.stringify(record));
+}
+
+function fileIn(folder: string): string {
+  return join(folder, 'draft.json');
+}
+
+function isBriefs(stored: unknown): stored is BriefsFile {
+  return isRecord(stored) && [stored.settings, stored.modes, stored.shared].every(isRecord);
+}
+
+function chosenFrom<Key extends keyof ImagePromptSettings>(
+  settings: Partial<ImagePromptSettings>,
+  keys: readonly Key[],
+): Partial<Pick<ImagePromptSettings, Key>> {
+  const chosen = keys.filter(key => settings[key] !== undefined).map(key => [key, settings[key]]);
+  return Object.fromEntries(chosen);
+}

@@ -1,0 +1,143 @@
+import assert from 'node:assert/strict';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { readTemplate } from './templates.ts';
+import { brief, draft, instruct, planned } from './test-products.ts';
+
+test('strangers learn no cost, no supplier and no store', async () => {
+  const secrets = ['3.21', '义乌小王', '13800001111', '好物旗舰店', 'detail.1688.com', '88.88'];
+  const sku = { code: 'A1', value1: '白色', value2: '', stock: 1, image: '', price: 88.88, cost: 3.21 };
+  const job = planned({
+    facts: [
+      ['材质', '牛津布'],
+      ['成本', '3.21'],
+      ['库存', '3'],
+      ['厂家', '义乌小王'],
+      ['说明', '联系 13800001111'],
+      ['特点', '好物旗舰店同款'],
+      ['备注', 'https://detail.1688.com/1'],
+    ],
+    form: {
+      skus: [{ ...sku, id: 'A1', source_note: '义乌小王', source_url: 'https://detail.1688.com/1' }],
+      store_overrides: { 好物旗舰店: { A1: { price: 88.88, stock: 1 } } },
+    },
+  });
+  const { files } = await instruct(job, brief('all', { benefits: '好物旗舰店同款；加厚底板；3个隔层' }));
+  const told = [...files.values()].join('\n');
+  for (const secret of secrets) assert.ok(!told.includes(secret), secret);
+  for (const known of ['牛津布', '加厚底板', '3个隔层']) assert.ok(told.includes(known), known);
+});
+
+test('an instruction has at most 2000 characters, and what is left out stands whole in the attachment', async () => {
+  const job = draft(
+    '😀杯子',
+    ['1.jpg'],
+    [
+      ['红', '杯子1个'],
+      ['蓝', '杯子1个'],
+    ],
+  );
+  const isInside = { some: false, all: true };
+  for (let length = 1; length < 1500; length += 97) {
+    const wishes = {
+      special: `特${'😀'.repeat(length)}完`,
+      restrictions: `限${'字'.repeat(length)}完`,
+      style: '简洁',
+    };
+    const { prompt, attachment_fields, files } = await instruct(job, brief('all', wishes));
+    assert.ok([...prompt].length <= 2000, `${[...prompt].length}`);
+    for (const [label, text] of [
+      ['特别要求', wishes.special],
+      ['注意和不能宣传的内容', wishes.restrictions],
+    ] as const) {
+      const isLeft = attachment_fields.includes(label);
+      isInside.some ||= isLeft;
+      isInside.all &&= isLeft;
+      assert.equal(prompt.includes(text), !isLeft);
+      assert.ok(files.get('逐张要求.txt')?.includes(text));
+    }
+    assert.ok(prompt.includes('视觉风格：简洁'), 'a short wish still fits behind a long one');
+  }
+  assert.deepEqual(isInside, { some: true, all: false });
+});
+
+test('what the seller types stays as it is', async () => {
+  const special = '$& $1 【格式】 <!-- SKU图 --> 其余直接安排：\n第二行';
+  const { prompt, files } = await instruct(draft('杯子', ['1.jpg']), brief('main', { special }));
+  assert.ok(prompt.includes(special));
+  assert.match(files.get('本次执行要求.md') ?? '', /格式PNG，不写价格/);
+});
+
+test('a draft of three photos says for each image what it is drawn from', async () => {
+  const job = draft('饭盒', ['提手.jpg', '正面.jpg', '规格表.jpg']);
+  const { prompt } = await instruct(
+    job,
+    brief('main', { main_count: 8, benefits: '提手可折叠；全网最低价' }),
+  );
+  const images = prompt.split('\n').filter(line => /^第 \d+ 张/.test(line));
+  assert.equal(images.length, 8);
+  for (const line of images) assert.match(line, /(?:不加文字|文字“.+”)。照片：0[12](?:、01)?。$/, line);
+  assert.match(prompt, /商品以“02_照片_正面.jpg”为准/);
+  assert.match(prompt, /文字“提手可折叠”。照片：02、01。/);
+  assert.doesNotMatch(prompt, /文字“全网最低价”/);
+  const titles = images.map(line => line.replace(/^第 \d+ 张 (.+?)：.*/, '$1'));
+  assert.equal(new Set(titles).size, titles.length, titles.join());
+});
+
+test('a long image ends with what buyers have to heed, and says once that its parts are one', async () => {
+  const job = planned({
+    facts: [
+      ['注意事项', '不可机洗'],
+      ['特点', '加厚底板'],
+      ['材质', '牛津布'],
+    ],
+  });
+  const { prompt } = await instruct(job, brief('detail'));
+  assert.match(prompt, /每屏高 1000；按750\*1000顺序切片，末片保留剩余高度，不拉伸/);
+  assert.match(prompt, /第 1 屏 商品总览.*\n第 2 屏 核心卖点.*“加厚底板”/);
+  assert.match(prompt, /第 6 屏 注意事项.*“不可机洗”/);
+});
+
+test('a planned image keeps its texts and the wish of the seller, and one that waits stays out', async () => {
+  const image = {
+    kind: 'main',
+    sku_ids: [],
+    reference_ids: ['blue'],
+    image_type: 'standard_hero',
+    scene: '',
+  };
+  const job = planned();
+  job.preparation.operation_plan = {
+    adopted: {
+      images: [
+        { ...image, order: 2, copy: '收纳箱\\n装得下冬被', manual_theme: '放在床尾' },
+        { ...image, order: 1, copy: '等资料', needs_input: true },
+        { ...image, order: 3, kind: 'sku', sku_ids: ['A2'], copy: '天蓝色' },
+      ],
+    },
+  } as never;
+  const prices = { show_price: '是', price_details: '白色 29元；其他 35元' };
+  const { prompt } = await instruct(job, brief('all', { main_count: 1, ...prices }));
+  assert.match(prompt, /主图第 1 张 .*构图按这个想法：放在床尾。文字“装得下冬被”。照片：03。/);
+  assert.match(prompt, /SKU图 白色 \/ 大号：文字“白色 \/ 大号”“29元”。照片：02。/);
+  assert.match(prompt, /SKU图 蓝色 \/ 大号：文字“天蓝色”“35元”。照片：03。/);
+  assert.doesNotMatch(prompt, /等资料|其他 35元/);
+});
+
+test('only the templates of the program are used', async t => {
+  const resources = join(import.meta.dirname, '../../../resources');
+  const folder = await mkdtemp(join(tmpdir(), 'templates-'));
+  t.after(() => rm(folder, { recursive: true, force: true }));
+  await assert.rejects(readTemplate(folder, 'main'), { message: /缺少/ });
+  await mkdir(join(folder, 'image-prompts'));
+  for (const kind of ['main', 'detail'] as const) {
+    const text = await readTemplate(resources, kind);
+    const file = join(folder, 'image-prompts', `${kind}.md`);
+    await writeFile(file, `${text} `);
+    await assert.rejects(readTemplate(folder, kind), { message: /改动过/ });
+    await writeFile(file, await readFile(join(resources, 'image-prompts', `${kind}.md`)));
+    assert.equal(await readTemplate(folder, kind), text);
+  }
+});

@@ -1,0 +1,13 @@
+import { copyFile, mkdir, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { currentDigest } from '../../../platform/digest.ts';
+import { whenFree } from '../../../platform/files.ts';
+
+/** Copies a file of any size, and says whether the copy has this digest. The file can change while it is copied. */
+export async function copyUnchanged(from: string, to: string, sha256: string): Promise<boolean> {
+  await mkdir(dirname(to), { recursive: true });
+  // The copy of a file that can't be written can't be written either.
+  await whenFree(to, () => rm(to, { force: true }));
+  await whenFree(from, () => copyFile(from, to));
+  return (await currentDigest(to)) === sha256;
+}

@@ -1,0 +1,247 @@
+import {
+  type ExportedInstruction,
+  type ImagePromptAction,
+  type ImagePromptAnswers,
+  type ImagePromptSettings,
+  imagePromptModeLabels,
+  type LocalPromptJob,
+} from '../../../contract/image-briefs.ts';
+import type { JobView } from '../../../contract/listing-jobs.ts';
+import type { Desktop } from '../../../platform/desktop/index.ts';
+import { isDigest, type KnownDigests, writtenDigest } from '../../../platform/digest.ts';
+import { fileNameFrom, insideFolder } from '../../../platform/files.ts';
+import { keepPreview } from '../../../platform/preview-tokens.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { createTurns } from '../../../platform/turns.ts';
+import { create as createDocument } from '../sop-prompt-docx/index.ts';
+import { isDraftId, isTyped, create as openDrafts, withForm } from '../sop-prompt-local.ts';
+import { readBriefs, saveBrief } from './briefs.ts';
+import { type Composition, compose } from './composition.ts';
+import { documentPlace, requireClosed, saveDocument } from './document-file.ts';
+import { exportFolder, type Instruction } from './export-folder.ts';
+import { type ImagePromptMaterial, type InstructedJob, listMaterials } from './materials.ts';
+import { settings as validated } from './settings.ts';
+import { locate, type MaterialFolders, requireUnchanged, type SourceFile } from './source-files.ts';
+import { readTemplate } from './templates.ts';
+
+/** Writes down what somebody else has to draw, and hands it over with everything that belongs to it. */
+export interface ImageInstructions {
+  answer(request: ImagePromptAction): Promise<ImagePromptAnswers[keyof ImagePromptAnswers]>;
+}
+
+export interface InstructionSurroundings extends Pick<MaterialFolders, 'root' | 'jobFolder'> {
+  /** The folder with the files that are delivered with the program. */
+  resources: string;
+  /** A product's job as it is now. */
+  readProduct(id: string): Promise<JobView>;
+  chooseFiles: Desktop['chooseFiles'];
+  chooseSaveTarget: Desktop['chooseSaveTarget'];
+}
+
+type Request<Action> = ImagePromptAction & { action: Action };
+type Shown = Request<'validate' | 'export' | 'docx'>;
+type Actions = {
+  [Action in keyof ImagePromptAnswers]: (request: Request<Action>) => Promise<ImagePromptAnswers[Action]>;
+};
+
+interface Preview extends Instruction {
+  job_id: string;
+  settings: ImagePromptSettings;
+  /** Of all that was made of the product. */
+  fingerprint: string;
+}
+
+/** What the seller has seen, as it still is. */
+interface Checked {
+  job: InstructedJob;
+  preview: Preview;
+  materials: SourceFile[];
+}
+
+const WITH_FILES = '指令要和素材一起交给制作方：请导出文件夹，或保存文档和它旁边的资料文件夹。';
+const WITHOUT_FILES = '当前没有实物或参考图片；此指令不代表已具备全部生图资料。';
+
+export function create(surroundings: InstructionSurroundings): ImageInstructions {
+  const { root, resources, readProduct, chooseFiles, chooseSaveTarget } = surroundings;
+  const drafts = openDrafts(root);
+  const folders: MaterialFolders = { ...surroundings, draftFolder: drafts.folder };
+  const previews = new Map<unknown, Preview>();
+  const known: KnownDigests = new Map();
+  // An open dialog holds up nobody: what comes before it and after it are two turns.
+  const inTurn = createTurns();
+
+  const actions: Actions = {
+    local_load: ({ fresh }) => inTurn('local', async () => drafts.shown(await drafts.load(fresh === true))),
+
+    async local_attach({ id }) {
+      if (!isDraftId(id)) throw refuse('请在商品方案的“基础资料”里给这个商品添加照片', 400);
+      await drafts.read(id);
+      const paths = await chooseFiles({ title: '选择实物照片、规格资料或参考图', multiple: true });
+      return inTurn(id, async () => {
+        if (!paths?.length) return { cancelled: true, job: await drafts.shown(await drafts.read(id)) };
+        return { job: await drafts.shown(await drafts.add(id, paths)) };
+      });
+    },
+
+    load: ({ id }) => inTurn(id, async () => readBriefs(folderOf(await jobOf(id)))),
+
+    draft: request =>
+      inTurn(request.id, async () => {
+        const { job, store } = await typedJob(request);
+        const settings = validated(withDraft(job, request.settings), request.mode);
+        const local_job = await store();
+        await saveBrief(folderOf(job), settings);
+        return { saved: true, ...local_job };
+      }),
+
+    preview: request =>
+      inTurn(request.id, async () => {
+        const { job, store } = await typedJob(request);
+        const settings = validated(withDraft(job, request.settings), request.mode);
+        const listed = listMaterials(job);
+        const composition = await composed(job, listed, settings);
+        await requireUnchanged(locate(job, listed, folders), known);
+
+        const { prompt, files, attachment_fields } = composition;
+        const local_job = await store();
+        await saveBrief(folderOf(job), settings);
+        const preview = { job_id: job.id, mode: request.mode, settings, prompt, files };
+        return {
+          token: keepPreview(previews, { ...preview, fingerprint: fingerprintOf(composition, listed) }),
+          prompt,
+          ...local_job,
+          attachment_fields,
+          characters: [...prompt].length,
+          files: [...files.keys()],
+          material_count: listed.length,
+          warning: listed.length > 0 ? WITH_FILES : WITHOUT_FILES,
+        };
+      }),
+
+    validate: request =>
+      inTurn(request.id, async () => {
+        const { preview } = await checked(request);
+        return { prompt: preview.prompt };
+      }),
+
+    export: request =>
+      inTurn(request.id, async () => {
+        const shown = await checked(request);
+        // Whoever gets the folder reads its name. Windows takes only short paths.
+        const name = `${nameOf(shown, 24)}_${request.token.slice(0, 8)}`;
+        const folder = insideFolder(folderOf(shown.job), name);
+        return exported(shown, folder, folder);
+      }),
+
+    async docx(request) {
+      const name = nameOf(await inTurn(request.id, () => checked(request)), 60);
+      const chosen = await chooseSaveTarget({
+        title: '保存图片制作指令',
+        suggestedName: `${name}.docx`,
+        filters: [{ name: 'Word文档', extensions: ['docx'] }],
+      });
+      if (!chosen) return { cancelled: true };
+      const { path, folder } = documentPlace(chosen, request.token);
+      return inTurn(request.id, async () => {
+        const shown = await checked(request, '下载');
+        await requireClosed(path);
+        const answer = await exported(shown, path, folder);
+        await saveDocument(path, createDocument(shown.preview, shown.materials, folder));
+        return answer;
+      });
+    },
+  };
+
+  async function jobOf(id: unknown): Promise<InstructedJob> {
+    if (isDraftId(id)) return drafts.read(id);
+    if (!isDigest(id)) throw refuse('商品编号有误，请重新选择商品', 400);
+    const { preparation, form, ...job } = await readProduct(id);
+    if (!preparation || !form) throw refuse('这不是商品方案，不能制作图片指令');
+    return { ...job, form, preparation };
+  }
+
+  /** The product with what the seller has typed for a draft. It is stored only once the rest has succeeded. */
+  async function typedJob({ id, local, local_revision }: Request<'draft' | 'preview'>) {
+    const job = await jobOf(id);
+    if (!job.local) return { job, store: async () => ({}) };
+    const typed = withForm(job, local, local_revision);
+    const store = async (): Promise<{ local_job: LocalPromptJob }> => {
+      if (typed !== job) await drafts.store(typed);
+      return { local_job: await drafts.shown(typed) };
+    };
+    return { job: typed, store };
+  }
+
+  function composed(
+    job: InstructedJob,
+    materials: ImagePromptMaterial[],
+    settings: ImagePromptSettings,
+  ): Promise<Composition> {
+    return compose({ job, materials, settings, readTemplate: kind => readTemplate(resources, kind) });
+  }
+
+  /** Fails when the seller would get something else than they have seen. */
+  async function checked(request: Shown, step = '保存'): Promise<Checked> {
+    const { id, token, mode, settings, local } = request;
+    const preview = previews.get(token);
+    if (!preview || preview.job_id !== id) throw refuse('这次预览已失效，请重新预览');
+    const job = await jobOf(id);
+    if (job.local && local && !isTyped(job, local)) throw refuse('独立资料已改变，请重新预览');
+    const isSame =
+      mode === preview.mode &&
+      writtenDigest(validated(withDraft(job, settings), mode)) === writtenDigest(preview.settings);
+    if (!isSame) throw refuse('制作设置已改变，请重新预览后保存');
+    const listed = listMaterials(job);
+    const composition = await composed(job, listed, preview.settings);
+    if (fingerprintOf(composition, listed) !== preview.fingerprint)
+      throw refuse(`商品资料已改变，请重新预览后${step}`);
+    const materials = locate(job, listed, folders);
+    await requireUnchanged(materials, known);
+    return { job, preview, materials };
+  }
+
+  async function exported(
+    { job, preview, materials }: Checked,
+    path: string,
+    folder: string,
+  ): Promise<ExportedInstruction> {
+    const files = await exportFolder(folder, job, preview, materials);
+    const { prompt } = preview;
+    return { path, materials_path: folder, prompt, characters: [...prompt].length, files };
+  }
+
+  function folderOf({ id }: InstructedJob): string {
+    return insideFolder(root, 'runtime/image-prompt', id);
+  }
+
+  return {
+    async answer(request) {
+      if (!Object.hasOwn(actions, request.action)) throw refuse('不支持的操作', 400);
+      const answer = actions[request.action] as ImageInstructions['answer'];
+      return answer(request);
+    },
+  };
+}
+
+/** For files that are handed over, with so many characters of the product's name. */
+function nameOf({ job, preview }: Checked, most: number): string {
+  const product = fileNameFrom(preview.settings.name || job.preparation.name || '', most) || '商品';
+  return `${product}-${imagePromptModeLabels[preview.mode]}`;
+}
+
+/** A draft says itself which product it is. */
+function withDraft(job: InstructedJob, settings: ImagePromptSettings): ImagePromptSettings {
+  if (!job.local) return settings;
+  const lines = (key: 'value1' | 'contents') =>
+    job.form.skus.map(sku => `${sku.code}｜${sku[key]}`).join('\n');
+  return {
+    ...settings,
+    name: job.preparation.name,
+    specifications: lines('value1'),
+    contents: lines('contents'),
+  };
+}
+
+function fingerprintOf({ files }: Composition, materials: ImagePromptMaterial[]): string {
+  return writtenDigest([[...files], materials.map(({ file, sha256 }) => [file, sha256])]);
+}

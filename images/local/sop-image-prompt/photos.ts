@@ -1,0 +1,44 @@
+import { extname } from 'node:path';
+import { PHOTO_ROLE_NAMES } from '../../../contract/attachments.ts';
+import type { ImagePromptMaterial } from './materials.ts';
+import type { ToldSku } from './told-product.ts';
+
+/** Pictures that hold texts, such as a photographed table. Nobody can draw a product from them. */
+const WRITTEN = /表|说明|截图|参数|资料|尺寸|清单|证书|报告/;
+/** Sellers call the photo of the whole product so. */
+const WHOLE = /正面|整体|整件|全貌|全景|全图|主图/;
+/** Cameras and programs name files so. */
+const SAYS_NOTHING = /^(?:img|image|dsc|photo|pic|微信图片|照片|图片|商品|产品|主图|素材|副本|未标题)$/i;
+
+/** The photos of the product itself. The first one shows best what it is, whatever its place in the list. */
+export function productPhotos(materials: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  const photos = materials.filter(({ shows_product }) => shows_product);
+  const drawable = photos.filter(({ name }) => !WRITTEN.test(name));
+  const shown = drawable.length > 0 ? drawable : photos;
+  const general = shown.filter(({ sku_ids }) => sku_ids.length === 0);
+  const main =
+    general.find(({ category }) => category === PHOTO_ROLE_NAMES.product_primary) ??
+    general.find(({ name }) => WHOLE.test(name)) ??
+    general[0] ??
+    shown[0];
+  return main ? [main, ...shown.filter(photo => photo !== main)] : [];
+}
+
+/** The main photo, and those that the seller has named after what an image says. */
+export function photosAbout(text: string, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  return photos.filter((photo, index) => index === 0 || isNamedIn(text, photo));
+}
+
+/** Those that show this SKU, and not the product in general. */
+export function ownPhotos({ id, code, name }: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  const shown = photos.filter(({ sku_ids }) => sku_ids.includes(id));
+  return shown.length > 0 ? shown : photos.filter(photo => isNamedIn(`${code} ${name}`, photo));
+}
+
+/** "提手.jpg" in "提手可折叠". */
+function isNamedIn(text: string, { name }: ImagePromptMaterial): boolean {
+  return name
+    .slice(0, name.length - extname(name).length)
+    .split(/[^\p{L}\p{N}]+/u)
+    .some(word => word.length > 1 && !/^\d+$/.test(word) && !SAYS_NOTHING.test(word) && text.includes(word));
+}

@@ -1,0 +1,95 @@
+import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
+import { KIND_NAMES } from '../../../contract/image-suite.ts';
+import { introduction, photosLine, photoTexts, sentence, sizeOf } from './instruction.ts';
+import { type ImagePromptMaterial, nameIn } from './materials.ts';
+import { type ImageTask, type TaskGroup, unitOf } from './tasks.ts';
+import { textRules } from './templates.ts';
+import type { ToldProduct } from './told-product.ts';
+import type { Wish } from './wishes.ts';
+
+type Chapter = [title: string, lines: string[]];
+
+/** What a person reads who draws the images. */
+export function tasksText(
+  product: ToldProduct,
+  groups: TaskGroup[],
+  wishes: Wish[],
+  settings: ImagePromptSettings,
+): string {
+  const { name, materials, skus, facts } = product;
+  const isToldOfSkus = settings.entry_mode !== 'main' && !groups.some(({ kind }) => kind === 'sku');
+  const chapters: Chapter[] = [
+    [
+      '要做什么',
+      [
+        introduction(product, groups, settings),
+        photosLine(product, settings),
+        `${sentence(textRules(settings))}只有写在“文字”后面的才写到图上，引号不写。`,
+      ],
+    ],
+    ['附带的文件，都在“素材”文件夹里', materials.map(material => materialLine(material, product))],
+    ...groups.map((group): Chapter => groupChapter(group, settings)),
+    [
+      '有哪些SKU',
+      isToldOfSkus
+        ? skus.map(({ code, name, contents }) => [code, name, contents].filter(Boolean).join('　'))
+        : [],
+    ],
+    [
+      '已核实的商品资料，画图时参考',
+      facts.map(({ field, value, only }) => {
+        const limit = only.length > 0 ? `（只有${only.map(sku => sku.name || sku.code).join('、')}）` : '';
+        return `${field}：${value}${limit}`;
+      }),
+    ],
+    ['其他要求', wishes.map(([label, text]) => `${label}：${text}`)],
+  ];
+  const filled = chapters.filter(([, lines]) => lines.length > 0);
+  return [
+    `${name}：逐张要求`,
+    ...filled.map(([title, lines], index) => [`${index + 1}. ${title}`, ...lines].join('\n')),
+  ].join('\n\n');
+}
+
+function materialLine(material: ImagePromptMaterial, { skus }: ToldProduct): string {
+  const { category, sku_ids, shows_product } = material;
+  const shown = skus.filter(({ id }) => sku_ids.includes(id)).map(({ name, code }) => name || code);
+  const told = [category];
+  if (shown.length > 0) told.push(`拍的是${shown.join('、')}`);
+  if (category === '参考图') told.push('只看风格和配色，里面的商品不画');
+  else if (category.startsWith('现有')) told.push('现在用着的图，只供参考');
+  else if (!shows_product) told.push('核对规格和文字时看');
+  return `${nameIn(material)}　${told.join('，')}`;
+}
+
+function groupChapter({ kind, common, tasks, rest }: TaskGroup, settings: ImagePromptSettings): Chapter {
+  const { format, file_naming, main_count, sku_count } = settings;
+  const counts = {
+    main: `${main_count} 张，每张 `,
+    sku: `${tasks.length} 个SKU，各 ${sku_count} 张，每张 `,
+    detail: `${tasks.length} ${unitOf(kind)}，总共 `,
+  };
+  return [
+    `${KIND_NAMES[kind]}（${counts[kind]}${sizeOf(kind, settings)}）`,
+    [
+      ...(common ? [sentence(common)] : []),
+      ...tasks.flatMap(task => taskLines(task, file_naming ? '' : format.toLowerCase())),
+      ...(rest ? ['', sentence(rest)] : []),
+    ],
+  ];
+}
+
+function taskLines(
+  { place, file, title, picture, layout, words, photos }: ImageTask,
+  ending: string,
+): string[] {
+  return [
+    '',
+    `【${[place, title].filter(Boolean).join(' ')}】`,
+    ...(picture ? [`画面：${sentence(picture)}`] : []),
+    ...(layout ? [`构图：${sentence(layout)}`] : []),
+    `文字：${words.length > 0 ? words.map(word => `“${word}”`).join(' ') : '不加文字'}`,
+    ...photoTexts(photos, nameIn),
+    ...(file && ending ? [`文件名：${file}.${ending}`] : []),
+  ];
+}

@@ -1,0 +1,79 @@
+import { CopyOutlined, EyeOutlined, FileTextOutlined, FolderOpenOutlined } from '@ant-design/icons';
+import { Alert } from 'antd';
+import { RunButton } from '../kit/actions/index.ts';
+import { refusedTextAtCursor, useIsTyping } from '../kit/unsaved-texts.ts';
+import { useOpenBrief, useOpenBriefPart } from './open-brief-context.ts';
+
+interface Props {
+  isClosed: boolean;
+  hasInstruction: boolean;
+  /** Called when there is a new instruction. */
+  whenMade(): void;
+}
+
+const MAIN = { type: 'primary', uiRole: 'primary' } as const;
+
+/** At the lower edge, always in sight: what can be done with the brief, and how the last of it has ended. */
+export function BriefBar({ isClosed, hasInstruction, whenMade }: Props) {
+  const brief = useOpenBrief();
+  const isBusy = useOpenBriefPart(state => state.work !== '');
+  // What is being typed isn't in the instruction.
+  const isReady = !useIsTyping() && hasInstruction;
+  const disabled = isBusy || isClosed;
+  const ofInstruction = {
+    disabled: disabled || !isReady,
+    ...(!isReady && !isClosed && { disabledReason: '先生成指令' }),
+  };
+  const preview = async () => {
+    if (await brief.preview()) whenMade();
+    // A refused text has the cursor already.
+    else if (!refusedTextAtCursor()) showLacking();
+  };
+  return (
+    <footer className="image-brief-bar">
+      <OutcomeText />
+      <div className="controls">
+        <RunButton icon={null} disabled={disabled} run={brief.save}>
+          保存
+        </RunButton>
+        <RunButton icon={<EyeOutlined />} disabled={disabled} {...(!isReady && MAIN)} run={preview}>
+          生成并预览指令
+        </RunButton>
+        <RunButton icon={<CopyOutlined />} {...ofInstruction} run={brief.copy}>
+          复制指令
+        </RunButton>
+        <RunButton icon={<FileTextOutlined />} {...ofInstruction} run={brief.exportDocument}>
+          导出文档
+        </RunButton>
+        <RunButton
+          icon={<FolderOpenOutlined />}
+          {...ofInstruction}
+          {...(isReady && MAIN)}
+          run={brief.exportFolder}
+        >
+          导出资料包
+        </RunButton>
+      </div>
+    </footer>
+  );
+}
+
+/** What is missing can be far above the buttons. */
+function showLacking(): void {
+  document.querySelector<HTMLElement>('.image-brief-fold:has([data-lacking="true"])')?.focus();
+}
+
+function OutcomeText() {
+  const outcome = useOpenBriefPart(state => state.outcome);
+  if (!outcome) return null;
+  const { kind, text, paths = [] } = outcome;
+  return (
+    <Alert
+      className="alert-line"
+      showIcon
+      type={kind}
+      title={text}
+      description={paths.length > 0 && paths.map(path => <div key={path}>{path}</div>)}
+    />
+  );
+}

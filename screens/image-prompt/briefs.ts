@@ -1,0 +1,100 @@
+import {
+  type BriefMode,
+  IMAGE_FILE_FORMATS,
+  type ImagePromptSettings,
+  LEFT_OPEN,
+  type LocalPromptJob,
+  SAME_AS_MAIN,
+  type SavedBriefs,
+  STYLE_LEFT_OPEN,
+} from '../../contract/image-briefs.ts';
+import { type ImageKind, isWaiting } from '../../contract/image-suite.ts';
+import { plannedImages } from '../../contract/planned-images.ts';
+import { currentCopyValue } from '../plan/completion.ts';
+import type { PlannedJob } from '../plan/open-product/index.ts';
+
+/** What a brief is about: a planned product, or a draft that stands nowhere else. */
+export type BriefJob = LocalPromptJob | PlannedJob;
+
+type SavedBrief = Partial<ImagePromptSettings>;
+
+/** When nothing is planned yet */
+const USUAL_MAIN_IMAGES = 10;
+const SIDE = 1024;
+const DETAIL_WIDTH = 750;
+/** Of one part of the long detail image */
+const DETAIL_PART_HEIGHT = 1000;
+
+export function isOwnDraft(job: BriefJob): job is LocalPromptJob {
+  return 'local' in job;
+}
+
+/** What is known of the product already. What whoever draws can decide is left open. */
+export function imageBriefDefaults(job: BriefJob, mode: BriefMode = 'main'): ImagePromptSettings {
+  const count = (kind: ImageKind) =>
+    isOwnDraft(job)
+      ? 0
+      : (plannedImages(job).images ?? []).filter(image => image.kind === kind && !isWaiting(image)).length;
+  const isDetail = mode === 'detail';
+  return {
+    entry_mode: mode,
+    form_version: 2,
+    include_detail: isDetail,
+    ...{ name: job.preparation.name ?? '', benefits: benefitsOf(job) },
+    // The instruction has the product's SKUs by itself. A copy of them would stay as it is when they change.
+    ...{ specifications: '', contents: '' },
+    ...{ usage: '', problem: '', appearance: '', audience: '', restrictions: '' },
+    ...{ platform: '拼多多', format: IMAGE_FILE_FORMATS[0], style: STYLE_LEFT_OPEN },
+    main_count: isDetail ? 0 : count('main') || USUAL_MAIN_IMAGES,
+    ...{ width: SIDE, height: SIDE },
+    sku_count: isDetail ? 0 : 1,
+    ...{ sku_width: SIDE, sku_height: SIDE },
+    sets: 1,
+    detail_width: DETAIL_WIDTH,
+    detail_height: DETAIL_PART_HEIGHT * (count('detail') || 1),
+    slice_height: isDetail ? DETAIL_PART_HEIGHT : 0,
+    ...{ color: '', sku_color: SAME_AS_MAIN, common_color: false, common_layout: false },
+    ...{ display_types: [LEFT_OPEN], stagger: [LEFT_OPEN], angles: [LEFT_OPEN] },
+    ...{ display_count: '', display_angles: '', arrangement: '', arrangement_mode: LEFT_OPEN },
+    ...{ show_name: '否', show_price: '否', quantity_mode: '不写' },
+    ...{ supplement: '', special: '' },
+  };
+}
+
+/** The selling points stand in the listing, so each of them was checked. */
+function benefitsOf(job: BriefJob): string {
+  return isOwnDraft(job)
+    ? ''
+    : (currentCopyValue('selling_points', job) ?? []).map(({ text }) => text).join('；');
+}
+
+/** A brief of this kind: what was saved, and for the rest what is known of the product. */
+export function imageBriefForMode(
+  job: BriefJob,
+  mode: BriefMode,
+  saved: SavedBrief = {},
+): ImagePromptSettings {
+  const brief = { ...imageBriefDefaults(job, mode), ...saved };
+  const has = (own: BriefMode) => mode === own || mode === 'all';
+  return {
+    ...brief,
+    entry_mode: mode,
+    include_detail: has('detail'),
+    main_count: has('main') ? brief.main_count || USUAL_MAIN_IMAGES : 0,
+    sku_count: has('sku') ? brief.sku_count || 1 : 0,
+    // There are no main images whose colours they could have.
+    ...(mode === 'sku' && brief.sku_color === SAME_AS_MAIN && { sku_color: brief.color ?? '' }),
+    ...(mode === 'detail' && !brief.detail_color && { detail_color: brief.color ?? '' }),
+  };
+}
+
+/** What describes the product is the same in all of its briefs. Only a brief for SKU images can tell more of the SKUs. */
+export function mergeSavedBrief(
+  saved: SavedBrief = {},
+  shared: SavedBriefs['shared'] = {},
+  mode: BriefMode = 'main',
+): SavedBrief {
+  const { specifications, contents } = saved;
+  const own = { ...(specifications && { specifications }), ...(contents && { contents }) };
+  return { ...saved, ...shared, ...(mode === 'sku' && own) };
+}

@@ -1,0 +1,104 @@
+import type { ReactNode } from 'react';
+import { LONGEST_BRIEF_TEXT, LONGEST_DRAFT_NAME, type LocalForm } from '../../../contract/image-briefs.ts';
+import { type BriefFields, BriefText, FieldRow, LongText } from './fields.tsx';
+import { Section } from './section.tsx';
+import { Sizes } from './sizes.tsx';
+import { Style } from './style.tsx';
+import {
+  asksForSkus,
+  limitsSummary,
+  materialsSummary,
+  productSummary,
+  type Summary,
+  sizesSummary,
+  skuSummary,
+  styleSummary,
+} from './summaries.ts';
+import { type AskedText, textsOf } from './texts.ts';
+
+interface Props extends BriefFields {
+  /** Only of a draft without a product: what stands in the product's place. */
+  local?: { values: LocalForm; change(part: Partial<LocalForm>): void };
+  /** The photos, with the button that adds some. */
+  attachments: ReactNode;
+}
+
+type SectionParts = [name: string, summary: Summary, content: ReactNode];
+
+const NUMERALS = ['一', '二', '三', '四', '五', '六'];
+
+/** Everything that the seller can say to whoever draws the images. Most of it may be left open. */
+export function ImageBriefForm({ local, attachments, ...fields }: Props) {
+  const { mode, values } = fields;
+  const text = (field: AskedText) => <BriefText key={field} {...fields} field={field} />;
+  const skus: SectionParts = ['SKU资料', skuSummary(values), [text('specifications'), text('contents')]];
+  const sections: SectionParts[] = [
+    [
+      '商品资料',
+      productSummary(values, local?.values),
+      <>
+        {local ? <LocalFields {...fields} local={local} /> : mode !== 'sku' && text('name')}
+        {mode !== 'sku' && [text('audience'), text('usage'), text('problem')]}
+        {text('benefits')}
+        {text('appearance')}
+      </>,
+    ],
+    ...(local || mode === 'main' ? [] : [skus]),
+    [
+      '素材说明',
+      materialsSummary(values),
+      <>
+        {text('photo_notes')}
+        {text('spec_notes')}
+        {text('reference_notes')}
+        <FieldRow label="照片与资料">
+          <div className="image-brief-materials">{attachments}</div>
+        </FieldRow>
+      </>,
+    ],
+    ['平台与尺寸', sizesSummary(values), <Sizes key="sizes" {...fields} />],
+    ['风格与陈列', styleSummary(values), <Style key="style" {...fields} />],
+    [
+      '限制与交付',
+      limitsSummary(values),
+      (['restrictions', 'special', 'save_location', 'file_naming', 'delivery_time'] as const).map(text),
+    ],
+  ];
+  return sections.map(([name, summary, content], index) => (
+    <Section
+      key={name}
+      title={`${NUMERALS[index]}、${name}`}
+      summary={summary}
+      // Without a planned product, nothing is filled in yet.
+      isFirst={Boolean(local) && index < 2}
+    >
+      {content}
+    </Section>
+  ));
+}
+
+function LocalFields({ mode, locked, local }: BriefFields & { local: NonNullable<Props['local']> }) {
+  const { values, change } = local;
+  return (
+    <>
+      <LongText
+        {...textsOf('name', mode)}
+        maxLength={LONGEST_DRAFT_NAME}
+        value={values.name}
+        disabled={locked}
+        send={name => change({ name })}
+      />
+      {asksForSkus(mode) && (
+        <LongText
+          label="SKU"
+          example="每行一个SKU：规格｜实际供货内容或数量"
+          rows={2}
+          maxLength={LONGEST_BRIEF_TEXT}
+          value={values.sku_text}
+          disabled={locked}
+          send={sku_text => change({ sku_text })}
+        />
+      )}
+    </>
+  );
+}

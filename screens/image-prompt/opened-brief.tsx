@@ -1,0 +1,77 @@
+import type { JobView } from '../../contract/listing-jobs.ts';
+import { RunButton } from '../kit/actions/index.ts';
+import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
+import { openProduct, useProduct } from '../plan/open-product/open-products.ts';
+import { closedReason } from '../plan/sections/closed-reason.ts';
+import { ImagePromptGenerator } from './image-prompt-generator.tsx';
+import { OWN_DRAFT, productState } from './open-brief.ts';
+import { useOpenBrief, useOpenBriefPart } from './open-brief-context.ts';
+import { DraftMaterials } from './photos/draft-materials.tsx';
+import { ProductMaterials } from './photos/product-materials.tsx';
+
+/** The brief of the chosen product or draft, or why there is none. */
+export function OpenedBrief({ products }: { products: JobView[] | undefined }) {
+  const subject = useOpenBriefPart(state => state.subject);
+  const isRead = useOpenBriefPart(state => state.brief !== null);
+  if (subject !== OWN_DRAFT) {
+    if (products?.every(({ id }) => id !== subject)) return <GoneProduct />;
+    return isRead ? <ProductBrief key={subject} id={subject} /> : <Unread name="商品资料" />;
+  }
+  return isRead ? <DraftBrief /> : <Unread name="独立草稿" retryText="重试独立使用" />;
+}
+
+function Unread({ name, retryText }: { name: string; retryText?: string }) {
+  const { read } = useOpenBrief();
+  const failure = useOpenBriefPart(state => state.readFailure);
+  return (
+    <section className="panel">
+      {failure ? (
+        <FailedState title={`${name}没有读取成功`} reason={failure} retry={read} retryText={retryText} />
+      ) : (
+        <LoadingState text={`正在读取${name}`} />
+      )}
+    </section>
+  );
+}
+
+function GoneProduct() {
+  const { select } = useOpenBrief();
+  return (
+    <section className="panel">
+      <EmptyState
+        title="找不到这个商品方案"
+        text="它可能已经删除。请在上方选择其他方案，或独立使用。"
+        actions={<RunButton run={() => select(OWN_DRAFT)}>独立使用</RunButton>}
+      />
+    </section>
+  );
+}
+
+function ProductBrief({ id }: { id: string }) {
+  const product = openProduct(id);
+  const state = useProduct(product);
+  const preview = useOpenBriefPart(({ preview }) => preview);
+  const { job, editable, work } = state;
+  if (!job) return null;
+  return (
+    <ImagePromptGenerator
+      note="使用已保存方案资料。"
+      closed={closedReason(state) || (editable ? '' : `${work?.label ?? '商品正在处理'}，请稍候`)}
+      // What was made of an earlier state of the product would tell something else.
+      preview={preview?.product === productState(id) ? preview : null}
+      materials={<ProductMaterials {...{ product, state, job }} />}
+    />
+  );
+}
+
+function DraftBrief() {
+  const preview = useOpenBriefPart(state => state.preview);
+  return (
+    <ImagePromptGenerator
+      note="独立草稿，无需商品方案。"
+      closed=""
+      preview={preview}
+      materials={<DraftMaterials />}
+    />
+  );
+}
