@@ -12,8 +12,10 @@ export function PlanAnew({ editor: { product, state, facts } }: { editor: Editor
   return (
     <Card title="自己选图片">
       <p className="hint">
-        {facts.isAdopted ? '方案已采用，图片不能再改。' : '现在的图片由程序按商品资料选好。'}
-        想自己选营销主图的卡片、详情图的种类，或者让AI画场景和背景，请重新生成方案。你写的文案保留，图片从头再选。
+        {facts.isAdopted
+          ? '方案已采用。要换图片、卡片或场景，请重新生成方案，再选一次。'
+          : '现在的图片由程序按商品资料选好。想自己选营销主图的卡片、详情图的种类，或者让AI画场景和背景，请重新生成方案。'}
+        你写的文案保留，图片会重新规划。
       </p>
       <div className="controls">
         <RunButton

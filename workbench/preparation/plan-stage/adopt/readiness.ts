@@ -1,5 +1,5 @@
 import { areAllDrawn, areOnlyPartsPainted } from '../../../../contract/drawn-images.ts';
-import { type ImageProfile, isSeedream } from '../../../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../../../contract/image-profiles.ts';
 import type { BlockingItem, ReadinessResult } from '../../../../contract/plan-readiness.ts';
 import type { AdoptedImageProfile, ProductPlan } from '../../../../contract/product-plan.ts';
 import type { StoreRecord } from '../../../../contract/stores.ts';
@@ -74,7 +74,7 @@ export function suits(
   profile: ImageProfile,
   plan: Pick<ProductPlan, 'images' | 'image_system_version'>,
 ): boolean {
-  return isSeedream(profile) || areAllDrawn(plan) || areOnlyPartsPainted(plan);
+  return profile.protocol !== 'jimeng46_cv' || areAllDrawn(plan) || areOnlyPartsPainted(plan);
 }
 
 /** A channel that can make a plan's images. It needs no key when templates draw all of them. */
