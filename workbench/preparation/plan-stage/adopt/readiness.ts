@@ -65,7 +65,7 @@ export async function chosenChannel({ services, plan }: Adoption): Promise<Adopt
   const { execution_policy: policy } = plan;
   if (policy?.ai_image_generation !== true) return undefined;
   const profile = await channelFor(plan, policy.image_profile_id, services);
-  if (!profile) throw refuse('本次图片渠道不存在、缺少已保存密钥，或做不了整张图片，请重新选择');
+  if (!profile) throw refuse('本次图片渠道不存在或缺少已保存密钥，请重新选择');
   return adoptedProfile(profile);
 }
 
@@ -77,7 +77,7 @@ export function suits(
   return profile.protocol !== 'jimeng46_cv' || areAllDrawn(plan) || areOnlyPartsPainted(plan);
 }
 
-/** A channel that can make a plan's images. It needs no key when templates draw all of them. */
+/** A channel that can make a plan's images. It needs no key when templates draw all of them. Fails when its service can't. */
 export async function channelFor(
   plan: Pick<ProductPlan, 'images' | 'image_system_version'>,
   profile_id: unknown,
@@ -85,7 +85,8 @@ export async function channelFor(
 ): Promise<ImageProfile | undefined> {
   if (areAllDrawn(plan)) return (await channels.list()).find(({ id }) => id === profile_id);
   const profile = await channels.findUsable(profile_id);
-  return profile && suits(profile, plan) ? profile : undefined;
+  if (profile && !suits(profile, plan)) throw refuse('所选图片渠道只能画场景和背景，请换一个做整张图片');
+  return profile;
 }
 
 export function adoptedProfile(profile: ImageProfile): AdoptedImageProfile {
