@@ -77,6 +77,9 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
           </div>
         </>
       )}
+      {isPart(plan, slot) && !asset && !unsettled && text !== '失败' && (
+        <p className="hint">做图时由AI画，没有商品和文字。通过检查后，用来绘制图片。</p>
+      )}
       <OpenCall {...{ product, plan, slot, follow }} />
       {isDrawnHere(slot.production) ? (
         <DrawnImage {...{ plan, slot, change }} />

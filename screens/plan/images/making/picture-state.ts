@@ -23,7 +23,7 @@ export function pictureState(plan: ConnectorPlanView, slot: ConnectorSlotView, i
   if (planState === 'accepted' || state === 'completed') return { text: '已通过', kind: 'success' };
   if (state === 'qa_unknown') return { text: '待核对', kind: 'warning' };
   if (asset && review?.passed === false)
-    return isPaidFor(slot.production) && retriesLeft(slot) > 0
+    return isPaidFor(slot.production) && retriesLeft(slot) > 0 && !slot.unsettled
       ? MADE_AGAIN
       : { text: '未通过', kind: 'error' };
   if (asset) {
