@@ -93,7 +93,11 @@ function photos(job: PlannedJob): Listed[] {
   const used = photosOf(job).filter(({ role }) => role !== 'unused');
   return used.map(photo => {
     const { name, sha256, relative = '', role = '' } = photo;
-    const shown = skus.filter(({ id }) => photoOf(id)?.id === photo.id).map(({ id }) => id);
+    const shown = skus
+      .filter(
+        ({ id }) => photoOf(id)?.id === photo.id || (showsProduct(photo) && photo.sku_ids?.includes(id)),
+      )
+      .map(({ id }) => id);
     return {
       ...{ id: photoId(photo), name, sha256, folder: PHOTOS },
       category: PHOTO_ROLE_NAMES[role as PhotoRole] ?? '照片',

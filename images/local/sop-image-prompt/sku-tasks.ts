@@ -4,7 +4,7 @@ import { fileNameFrom } from '../../../platform/files.ts';
 import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
 import { shownNote } from './extras.ts';
 import { wantedSkus } from './named-skus.ts';
-import { ownPhotos } from './photos.ts';
+import { isDetail, ownPhotos } from './photos.ts';
 import { priceAlone, pricesOf, type ToldPrice } from './prices.ts';
 import { themeOf } from './subjects.ts';
 import type { ImageTask, TaskGroup } from './tasks.ts';
@@ -54,7 +54,8 @@ export function skuGroup(
           ...pricesOf(sku, prices).map(price => priceAlone(price, sku)),
           ...note,
         ],
-        photos: own.length > 0 ? own : product.photos.slice(0, 1),
+        // A detail doesn't show the whole product.
+        photos: own.every(isDetail) ? [...new Set([...product.photos.slice(0, 1), ...own])] : own,
       };
     }),
     ...(sku_count > 1 && {
