@@ -104,6 +104,20 @@ test('photos are told from a style and from a part of the product', async () => 
   assert.match(prompt, /SKU图 蓝色 .*照片：02、03。/);
 });
 
+test('nobody draws a hundred screws one by one', async () => {
+  const job = draft(
+    '螺丝',
+    ['1.jpg'],
+    [
+      ['M3', '螺丝100颗'],
+      ['M4', '螺丝12颗'],
+    ],
+  );
+  const { prompt } = await instruct(job, brief('sku'));
+  assert.match(prompt, /M3：里面有螺丝100颗，不用画全/);
+  assert.match(prompt, /M4：画出螺丝12颗，一件不多/);
+});
+
 test('a long image ends with what buyers have to heed, and says once that its parts are one', async () => {
   const job = planned({
     facts: [
