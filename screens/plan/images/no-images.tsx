@@ -1,5 +1,5 @@
 import { PlusOutlined } from '@ant-design/icons';
-import { areAllDrawn } from '../../../contract/drawn-images.ts';
+import { areAllDrawn, drawingMethod } from '../../../contract/drawn-images.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
 import { hasMainPhoto, photosOf } from '../../../contract/product-photos.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
@@ -64,7 +64,9 @@ function textsFor(job: PlannedJob, areOrdered: boolean): { title: string; text: 
   const planned = plannedImages(job);
   if (areChosenInEditor(job))
     return {
-      title: areOrdered ? '图片可以按方案开始做' : '采用方案后就能做图',
+      title:
+        (!planned.images?.every(drawingMethod) && '有图片还没有画法') ||
+        (areOrdered ? '图片可以按方案开始做' : '采用方案后就能做图'),
       text: '要换图片或场景，请点“选择图片”。也可以创建图片规划，换成另一套图片，不收费。',
     };
   if (areOrdered)

@@ -28,7 +28,7 @@ import { hasPlan } from '../generate-plan.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
 import { imageOrder, readImageChannels } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
-import { editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
+import { areChosenInEditor, editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
 import { type MadeImage, madeBefore } from './made-before.ts';
 import { partsText } from './painted-parts.ts';
 import { SuiteMenu } from './planning/index.tsx';
@@ -98,6 +98,14 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
     return (
       <SuiteBar text="先生成商品方案，再做图" hint="图片会用上方案里的卖点">
         {state.unsaved.image_draft && <RunButton run={() => saveDraft(product)}>保存规划</RunButton>}
+      </SuiteBar>
+    );
+  if (areChosenInEditor(job) && !wanted.every(drawingMethod))
+    return (
+      <SuiteBar text="有图片还没有画法" hint="先选好每张怎么画，再做图" isMissing>
+        <ImageStep icon={<PictureOutlined />} disabled={isClosed} onClick={() => editor.open('images')}>
+          选择图片
+        </ImageStep>
       </SuiteBar>
     );
   if (channels.lack && !isDrawn)

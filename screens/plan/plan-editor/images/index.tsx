@@ -15,6 +15,7 @@ export function ImagesPart({ editor, plan }: { editor: Editor; plan: ProductPlan
   const canChoose = hasTemplates && plan.image_content_version !== 2;
   return (
     <>
+      {hasTemplates && (isAdopted || !canChoose) && <PlanAnew editor={editor} />}
       <ImageList editor={editor} images={plan.images ?? []} canChoose={canChoose} />
       {hasTemplates && isAdopted && (
         <>
@@ -22,7 +23,6 @@ export function ImagesPart({ editor, plan }: { editor: Editor; plan: ProductPlan
           <AdoptedMarketing plan={plan} />
         </>
       )}
-      {hasTemplates && (isAdopted || !canChoose) && <PlanAnew editor={editor} />}
       {canChoose && !isAdopted && (
         <>
           <DetailImages editor={editor} plan={plan} />
