@@ -92,12 +92,15 @@ export function photosLine({ photos, skus }: ToldProduct, settings: ImagePromptS
     const kept = appearance ? `${appearance}，都不能改动。` : '';
     return `这次没有附商品照片，拿到照片再画，不要凭文字想象商品。${kept}`;
   }
+  const { entry_mode, display_types, display_count } = settings;
+  const isSeveral = Boolean(display_count) || display_types.includes('多件组合');
   // The colour can be another one for each SKU.
-  const usual = settings.entry_mode === 'sku' ? '外形、部件和印字' : '外形、颜色、印字和件数';
+  const usual =
+    entry_mode === 'sku' ? '外形、部件和印字' : `外形、颜色${isSeveral ? '和印字' : '、印字和件数'}`;
   return [
     // What the seller names is kept beside the rest, not in its place.
     `商品以“${nameIn(main)}”为准：${appearance ? `${appearance}，连同${usual}，` : usual}都不能改动。`,
-    settings.entry_mode === 'all' && skus.length > 1 ? 'SKU图的颜色和件数以各个SKU为准。' : '',
+    entry_mode === 'all' && skus.length > 1 ? 'SKU图的颜色和件数以各个SKU为准。' : '',
     photos.length > 1 ? '其余照片用来看清别的角度和细节。' : '',
   ].join('');
 }
