@@ -56,7 +56,7 @@ function ProductBrief({ id }: { id: string }) {
   const closed = closedReason(state);
   return (
     <ImagePromptGenerator
-      note="使用已保存方案资料。"
+      note={`使用已保存方案资料。${closed ? '' : '图上的文字和商品资料有误时，到“商品方案”修改。'}`}
       closed={closed}
       changing={closed || editable ? '' : `${work?.label ?? '商品正在处理'}，请稍候`}
       // What was made of an earlier state of the product would tell something else.
