@@ -37,6 +37,8 @@ export interface MaterialSource {
 
 const PHOTOS = '素材/附件';
 const LISTED = '素材/商品图片';
+/** Only its name tells of a file in a draft what it is for. */
+const STYLE = /参考|^风格/;
 const PICTURE = /^\.(?:png|jpe?g|webp|bmp)$/i;
 
 /**
@@ -72,12 +74,14 @@ function fileName(number: number, { name, category }: Pick<Listed, 'name' | 'cat
   return `${String(number).padStart(2, '0')}_${[category, stem].filter(Boolean).join('_')}${extension.toLowerCase()}`;
 }
 
-function draftFiles({ preparation }: LocalPromptJob): Listed[] {
-  return preparation.attachments.map(({ id, name, file, sha256 }) => {
-    const shows_product = isPicture(file);
+function draftFiles({ preparation: { attachments } }: LocalPromptJob): Listed[] {
+  const hasPhotos = attachments.some(({ file, name }) => isPicture(file) && !STYLE.test(name));
+  return attachments.map(({ id, name, file, sha256 }) => {
+    const isStyle = hasPhotos && isPicture(file) && STYLE.test(name);
+    const shows_product = isPicture(file) && !isStyle;
     return {
       ...{ id, name, sha256, shows_product, folder: PHOTOS, sku_ids: [] },
-      category: shows_product ? '照片' : '资料',
+      category: isStyle ? PHOTO_ROLE_NAMES.style_reference : shows_product ? '照片' : '资料',
       source: { of: 'draft', relative: file },
     };
   });
@@ -89,7 +93,11 @@ function photos(job: PlannedJob): Listed[] {
   const used = photosOf(job).filter(({ role }) => role !== 'unused');
   return used.map(photo => {
     const { name, sha256, relative = '', role = '' } = photo;
-    const shown = skus.filter(({ id }) => photoOf(id)?.id === photo.id).map(({ id }) => id);
+    const shown = skus
+      .filter(
+        ({ id }) => photoOf(id)?.id === photo.id || (showsProduct(photo) && photo.sku_ids?.includes(id)),
+      )
+      .map(({ id }) => id);
     return {
       ...{ id: photoId(photo), name, sha256, folder: PHOTOS },
       category: PHOTO_ROLE_NAMES[role as PhotoRole] ?? '照片',

@@ -17,6 +17,8 @@ export const COMMON_LAYOUT = '整套图片的标题位置、字体和留白一�
 
 /** A longer one would bury what stands behind it. In characters. */
 const LONGEST_APPEARANCE = 150;
+/** An image says “牛津布”, and the selling point “材质：牛津布”. */
+const LABEL = /^[^：]{1,6}：/;
 const BETWEEN_PIECES = /[\n。；;，,、·/｜|！!]+/;
 
 /** Then it stands in the first sentence. Sellers can type any. */
@@ -50,7 +52,10 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, gr
   const said = saidIn(product, groups);
   const unsaid = (text = '') => {
     const isNew = (sentence: string) =>
-      sentence.split(BETWEEN_PIECES).some(piece => piece.trim() !== '' && !said.has(piece.trim()));
+      sentence
+        .replace(LABEL, '')
+        .split(BETWEEN_PIECES)
+        .some(piece => piece.trim() !== '' && !said.has(piece.trim()));
     const sentences = factSentences(text);
     return sentences.every(isNew) ? text : sentences.filter(isNew).join('；');
   };
