@@ -104,7 +104,8 @@ function saidIn({ skus }: ToldProduct, groups: TaskGroup[]): ReadonlySet<string>
     ...groups.flatMap(({ tasks }) => tasks.flatMap(({ title, words }) => [title, ...words])),
     ...skus.flatMap(({ code, name, contents }) => [code, name, contents]),
   ];
-  return new Set(texts.flatMap(text => [text, ...text.split(BETWEEN_PIECES)]).map(text => text.trim()));
+  const pieces = texts.flatMap(text => [text, ...text.split(BETWEEN_PIECES)]);
+  return new Set(pieces.flatMap(text => [text.trim(), text.replace(LABEL, '').trim()]));
 }
 
 function chosenText(choices: string[], own = ''): string {
