@@ -32,9 +32,10 @@ export function skuGroup(
   const note = shownNote(settings);
   // With a single SKU, every photo shows it.
   const isAlone = product.skus.length === 1;
+  const isKnown = hasPhotos || isAlone || product.photos.length === 0;
   return {
     kind: 'sku',
-    common: hasPhotos || isAlone ? COMMON_OF_SKUS : `${COMMON_OF_SKUS}；${NO_OWN_PHOTOS}`,
+    common: isKnown ? COMMON_OF_SKUS : `${COMMON_OF_SKUS}；${NO_OWN_PHOTOS}`,
     tasks: skus.map((sku, index): ImageTask => {
       const own = photos.get(sku) ?? [];
       const planned = product.images.find(({ kind, sku_ids }) => kind === 'sku' && sku_ids.includes(sku.id));

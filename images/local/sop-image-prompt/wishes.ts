@@ -78,7 +78,7 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, gr
     [label.reference_notes, settings.reference_notes],
     [label.style, style === STYLE_LEFT_OPEN ? '' : style],
     ['文字配色', settings.color],
-    ['SKU图配色', sku_color === SAME_AS_MAIN ? '和主图相同' : sku_color],
+    ['SKU图配色', sku_color === SAME_AS_MAIN ? settings.color && '文字颜色和主图相同' : sku_color],
     [label.detail_color, settings.detail_color],
     [label.brand_colors, settings.brand_colors],
     ['产品展示方式', chosenText(settings.display_types)],
@@ -104,7 +104,8 @@ function saidIn({ skus }: ToldProduct, groups: TaskGroup[]): ReadonlySet<string>
     ...groups.flatMap(({ tasks }) => tasks.flatMap(({ title, words }) => [title, ...words])),
     ...skus.flatMap(({ code, name, contents }) => [code, name, contents]),
   ];
-  return new Set(texts.flatMap(text => [text, ...text.split(BETWEEN_PIECES)]).map(text => text.trim()));
+  const pieces = texts.flatMap(text => [text, ...text.split(BETWEEN_PIECES)]);
+  return new Set(pieces.flatMap(text => [text.trim(), text.replace(LABEL, '').trim()]));
 }
 
 function chosenText(choices: string[], own = ''): string {
