@@ -70,10 +70,8 @@ test('a model paints the scenes and the background that the seller has chosen, a
     await page.waitForSelector(list, { hidden: true });
   };
   await take('图片规划');
-  await page.screenshot({ path: '/tmp/pp-1.png' });
   await take('重新生成方案');
   await says('卡片1');
-  await page.screenshot({ path: '/tmp/pp-2.png' });
   await pick('T1title事实', '折叠收纳箱');
   await pick('T1subtitle事实', '盖子密封');
   await pick('T1真实主商品图', '正面');
@@ -84,5 +82,39 @@ test('a model paints the scenes and the background that the seller has chosen, a
   }
   await pick('T1footer事实', '牛津布');
   await take('保存 T1 卡片配方');
+  await page.screenshot({ path: '/tmp/pp-0.png' });
+  await page.locator(`${drawer} .detail-kinds ::-p-text(D3)`).click();
+  await page.locator(`${drawer} .detail-kinds ::-p-text(AI仅制作无字背景)`).click();
+  await page.screenshot({ path: '/tmp/pp-1.png' });
+  await take('保存类型化详情计划');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector(drawer, { hidden: true });
+  await press('新建上架任务');
+  await page.waitForSelector('main[data-action-page=builder]');
+
+  await openSection(id, '商品图片');
+  await page.screenshot({ path: '/tmp/pp-2.png' });
+  await press('不需要资质');
+  holdTasks(true);
+  await press('开始做图');
+  console.log(await agree(page, '同意付费并开始'));
+  await service.taken('tasks', 3);
   await page.screenshot({ path: '/tmp/pp-3.png' });
+  program.close();
+  await program.ended;
+  assert.equal(submitted(), 1);
+
+  holdTasks(false);
+  program = await openProgram(program.root);
+  page = await pageOf(program.window);
+  await openSection(id, '商品图片');
+  await page.screenshot({ path: '/tmp/pp-4.png' });
+  await press('继续做图');
+  console.log(await agree(page, '同意付费并开始'));
+  await says('都通过了检查');
+  await page.screenshot({ path: '/tmp/pp-5.png' });
+  assert.equal(submitted(), 3);
+  await press('验收图片');
+  await says('张图片已放进商品');
+  await page.screenshot({ path: '/tmp/pp-6.png' });
 });
