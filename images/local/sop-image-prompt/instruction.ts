@@ -139,8 +139,15 @@ export function photoTexts(
   naming: (photo: ImagePromptMaterial) => string,
 ): string[] {
   return [...Map.groupBy(photos, ({ shows_product }) => (shows_product ? '照片' : '资料'))].map(
-    ([label, some]) => `${label}：${some.map(some.length > MOST_NAMED ? numberOf : naming).join('、')}`,
+    ([label, some]) =>
+      `${label}：${some.length > MOST_NAMED ? numbersOf(some) : some.map(naming).join('、')}`,
   );
+}
+
+function numbersOf(photos: ImagePromptMaterial[]): string {
+  const numbers = photos.map(numberOf);
+  const [first, last] = [numbers[0], numbers.at(-1)];
+  return Number(last) - Number(first) === numbers.length - 1 ? `${first} 至 ${last}` : numbers.join('、');
 }
 
 export function wordsText({ words, text_source }: Pick<ImageTask, 'words' | 'text_source'>): string {

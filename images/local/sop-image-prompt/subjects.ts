@@ -65,7 +65,7 @@ export function subjectOf(idea: Idea, { photos }: ToldProduct): Subject {
   const free =
     named.length > 0 ? `让照片 ${named.map(numberOf).join('、')} 拍到的那一处最显眼` : SHOWN_FREELY;
   const usual = isScene
-    ? `画出这个用途：${lines.join('、')}`
+    ? `画出这个使用场景：${lines.join('、')}`
     : (PICTURES[role] ?? (lines.length > 0 ? free : (PICTURES.hero ?? '')));
   const isClear = isScene || lines.length === 0 || (role in PICTURES && !SEARCHED.includes(role));
   return {

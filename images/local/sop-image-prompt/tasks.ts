@@ -71,8 +71,7 @@ function detailGroup(
   const { sets } = settings;
   const screens = (planned: number) => screensOf(planned, settings);
   const { subjects: found, wanted } = wantedSubjects('detail', screens, product, settings, onMain);
-  const all = () => wantedSubjects('detail', () => 1 + MOST_ON_ONE, product, settings).subjects;
-  const subjects = wanted === 1 ? allInOne(all()) : found;
+  const subjects = wanted === 1 ? allInOne(product, settings) : found;
   const rest = [
     ...(subjects.length < wanted ? [`${numbered(subjects.length + 1, wanted, '屏')}：${MORE}`] : []),
     ...(sets > 1 ? [`一共做 ${sets} 套：内容和文字相同，换场景、角度和配色；每套一个文件夹`] : []),
@@ -89,8 +88,10 @@ function detailGroup(
 }
 
 /** A detail image that isn't long tells the most important of all. */
-function allInOne(subjects: Subject[]): Subject[] {
-  const words = subjects.flatMap(subject => subject.words).slice(0, MOST_ON_ONE);
+function allInOne(product: ToldProduct, settings: ImagePromptSettings): Subject[] {
+  const { ideas, subjects } = wantedSubjects('detail', () => 1 + MOST_ON_ONE, product, settings);
+  const told = subjects.filter((_, index) => ideas[index]?.role !== 'comparison');
+  const words = told.flatMap(subject => subject.words).slice(0, MOST_ON_ONE);
   const picture = '整件商品占上面大半，文字在下面一行一条';
   return subjects.slice(0, 1).map(first => (words.length > 1 ? { ...first, picture, words } : first));
 }

@@ -2,7 +2,7 @@ import { factSentences, says } from '../../../contract/fact-pieces.ts';
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import type { ImageFact } from '../../../contract/image-suite.ts';
 import { NAME_FIELD, TOLD_WHOLE, TOPIC_ORDER } from '../../design/sop-image-director/fact-topics.ts';
-import { grouped, MOST_LINES, messagesOf } from '../../design/sop-image-director/messages.ts';
+import { grouped, type Message, MOST_LINES, messagesOf } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import type { Idea } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
@@ -21,11 +21,13 @@ export function toldIdeas(
   const pieces = TOPIC_ORDER.flatMap(topic =>
     TOLD_WHOLE.includes(topic) ? grouped(topics[topic], MOST_LINES) : topics[topic],
   );
+  // That a packet of tea is one packet of tea needs no image.
+  const isObvious = ({ role, lines }: Message) => role === 'package' && lines.length === 1;
   return [
     { role: 'hero', title: kind === 'main' ? '标准主图' : '商品总览', lines: [] },
-    ...[...points, ...features, ...pieces].map(({ role, lines }) => ({
-      ...{ role, lines, title: ROLE_LABELS[role] },
-    })),
+    ...[...points, ...features, ...pieces]
+      .filter(told => !isObvious(told))
+      .map(({ role, lines }) => ({ role, lines, title: ROLE_LABELS[role] })),
   ];
 }
 
