@@ -1,4 +1,4 @@
-import { extname } from 'node:path';
+import { parse } from 'node:path';
 import { factSentences } from '../../../contract/fact-pieces.ts';
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { nameIn } from './materials.ts';
@@ -23,7 +23,10 @@ export function requestedIdeas(
     const request = REQUEST.exec(sentence);
     const own = include_detail && !sentence.includes('主图') ? 'detail' : 'main';
     if (!request || own !== kind) return [];
-    const named = materials.filter(({ name }) => sentence.includes(name.slice(0, -extname(name).length)));
+    const named = materials.filter(({ name }) => {
+      const stem = parse(name).name;
+      return stem.length > 1 && sentence.includes(stem);
+    });
     const [source] = named.filter(({ shows_product }) => !shows_product);
     return [
       {
