@@ -24,10 +24,14 @@ test('strangers learn no cost, no supplier and no store', async () => {
       store_overrides: { 好物旗舰店: { A1: { price: 88.88, stock: 1 } } },
     },
   });
+  const images = ['义乌小王', '义乌小王\\n双层提手'].map((copy, order) => {
+    return { kind: 'main', order, copy, sku_ids: [], reference_ids: [], image_type: 'standard_hero' };
+  });
+  job.preparation.operation_plan = { adopted: { images } } as never;
   const { files } = await instruct(job, brief('all', { benefits: '好物旗舰店同款；加厚底板；3个隔层' }));
   const told = [...files.values()].join('\n');
   for (const secret of secrets) assert.ok(!told.includes(secret), secret);
-  for (const known of ['牛津布', '加厚底板', '3个隔层']) assert.ok(told.includes(known), known);
+  for (const known of ['牛津布', '加厚底板', '3个隔层', '双层提手']) assert.ok(told.includes(known), known);
 });
 
 test('an instruction has at most 2000 characters, and what is left out stands whole in the attachment', async () => {

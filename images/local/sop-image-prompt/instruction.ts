@@ -93,9 +93,9 @@ export function photosLine({ photos }: ToldProduct, settings: ImagePromptSetting
   const [main] = photos;
   const appearance = shortAppearance(settings);
   if (!main)
-    return `这次没有附商品照片，拿到照片再画，不要凭文字想象商品。${appearance ? `${appearance}，都不能改动。` : ''}`;
+    return `这次没有附商品照片，拿到照片再画，不要凭文字想象商品。${appearance ? `样子：${appearance}。` : ''}`;
   return [
-    `商品以“${nameIn(main)}”为准${appearance ? `：${appearance}，都` : '，样子'}不能改动。`,
+    `商品以“${nameIn(main)}”为准，样子不能改动${appearance && `，特别是：${appearance}`}。`,
     generalPhotos(photos).length < photos.length && entry_mode !== 'sku' ? '没写款式的图都画这一款。' : '',
     photos.length > 1 ? '一张图写了几张照片的，选看得清那一处的。' : '',
   ].join('');

@@ -47,10 +47,11 @@ const PICTURE = /^\.(?:png|jpe?g|webp|bmp)$/i;
  */
 export function listMaterials(job: InstructedJob): ImagePromptMaterial[] {
   const files = job.local ? draftFiles(job) : [...photos(job), ...listedImages(job)];
-  return files.map(({ folder, ...file }, index) => ({
-    ...file,
-    file: `${folder}/${fileName(index + 1, file)}`,
-  }));
+  return files.flatMap((listed, index) => {
+    if (!listed) return [];
+    const { folder, ...file } = listed;
+    return [{ ...file, file: `${folder}/${fileName(index + 1, file)}` }];
+  });
 }
 
 export function isPicture(file: string): boolean {
@@ -87,12 +88,13 @@ function draftFiles({ preparation: { attachments } }: LocalPromptJob): Listed[] 
   });
 }
 
-function photos(job: PlannedJob): Listed[] {
+/** Unused photos keep their number: the seller counts them when a note says “第 3 张”. */
+function photos(job: PlannedJob): (Listed | null)[] {
   const photoOf = photoOfSku(job);
   const skus = job.form?.skus ?? [];
-  const used = photosOf(job).filter(({ role }) => role !== 'unused');
-  return used.map(photo => {
+  return photosOf(job).map(photo => {
     const { name, sha256, relative = '', role = '' } = photo;
+    if (role === 'unused') return null;
     const shown = skus
       .filter(
         ({ id }) => photoOf(id)?.id === photo.id || (showsProduct(photo) && photo.sku_ids?.includes(id)),

@@ -30,7 +30,8 @@ export function skuGroup(
   const note = shownNote(settings);
   // Nobody has to choose it, and every photo shows it.
   const isAlone = product.skus.length === 1;
-  const isClear = isAlone || [...photos.values()].every(({ length }) => length > 0);
+  const isClear =
+    isAlone || product.photos.length === 0 || [...photos.values()].every(({ length }) => length > 0);
   return {
     kind: 'sku',
     common: isAlone ? COMMON_ALONE : isClear ? COMMON : `${COMMON}。${NO_OWN_PHOTO}`,

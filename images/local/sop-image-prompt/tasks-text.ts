@@ -40,6 +40,7 @@ export function tasksText(
         `画图看这一份和“素材”文件夹，交付前照“${RULES_FILE}”核对。其余文件内容相同，给图片工具用。`,
       ],
     ],
+    // Behind dozens of images, nobody would read it before drawing the first one.
     ['卖家的要求，和别处不一致时以这里为准', wishes.map(([label, text]) => `${label}：${text}`)],
     ['附带的文件，都在“素材”文件夹里', materials.map(material => materialLine(material, product))],
     ...groups.map((group): Chapter => groupChapter(group, settings)),

@@ -61,7 +61,7 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct): W
     [label.reference_notes, settings.reference_notes],
     [label.style, style === STYLE_LEFT_OPEN ? '' : style],
     ['文字配色', settings.color],
-    ['SKU图配色', sku_color === SAME_AS_MAIN ? '' : sku_color],
+    ['SKU图配色', sku_color === SAME_AS_MAIN ? settings.color && '文字颜色和主图相同' : sku_color],
     [label.detail_color, settings.detail_color],
     [label.brand_colors, settings.brand_colors],
     ['产品展示方式', chosenText(settings.display_types)],
