@@ -125,6 +125,7 @@ function labelled(wanted: string, settings: ImagePromptSettings): object {
     return [label, (settings as unknown as Record<string, string | undefined>)[key]] as const;
   });
   const all = [
+    ['说明', `卖家选定的设置，给图片工具读取。画图看“${TASKS_FILE}”。`],
     ['制作内容', wanted],
     ...said,
     ['产品展示方式', display_types.join('、')],

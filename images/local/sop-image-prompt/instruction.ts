@@ -164,6 +164,6 @@ function closing({ photos }: ToldProduct, settings: ImagePromptSettings): string
     `其余直接安排：没有写到的由你决定${settings.entry_mode === 'sku' ? '' : '，相邻两张换角度或远近'}。`,
     `${DRAWING_RULES}。${['图上只写给的文字', ...textRules(settings)].join('，')}。`,
     photos.length > 0 ? '照片按文件名开头的编号找。' : '',
-    `文件名见“${TASKS_FILE}”，做法见“${RULES_FILE}”。未达标不得交付。`,
+    `文件名和商品资料见“${TASKS_FILE}”，做法见“${RULES_FILE}”。未达标不得交付。`,
   ].join('');
 }

@@ -37,8 +37,8 @@ export interface Subject extends Pick<Idea, 'title' | 'text_source'> {
 
 /** Of a silent motor or a waistband, only a designer with the photos knows how to show it. */
 const SHOWN_FREELY = '怎么画由你定，让人一眼明白这句话';
+const WHOLE = '整件商品入画，最好认的一面朝着镜头';
 const PICTURES: Partial<Record<ImageRole, string>> = {
-  hero: '整件商品入画，最好认的一面朝着镜头',
   material: '近景，看得清表面的纹理和做工',
   dimensions: '整件商品摆正，文字在旁边一行一条',
   specification: '整件商品在一侧，文字在另一侧一行一条',
@@ -57,26 +57,25 @@ const LONGEST_IN_ONE = 12;
 const LONGEST_SCENE = 6;
 
 export function subjectOf(idea: Idea, { photos }: ToldProduct): Subject {
-  const { role, title, lines, text_source } = idea;
-  const isScene =
-    role === 'usage' && lines.length > 0 && lines.every(({ length }) => length <= LONGEST_SCENE);
-  const [line = ''] = lines;
+  const { title, text_source, picture, photos: chosen } = idea;
+  const usual = usualSubject(idea, photos);
+  return { ...usual, title, text_source, picture: picture ?? usual.picture, photos: chosen ?? usual.photos };
+}
+
+function usualSubject({ role, lines }: Idea, photos: ImagePromptMaterial[]): Omit<Subject, 'title'> {
+  const { [role]: picture } = PICTURES;
+  const main = photos.slice(0, 1);
+  if (lines.length === 0) return { picture: picture ?? WHOLE, words: [], photos: main };
+  if (role === 'usage' && lines.every(({ length }) => length <= LONGEST_SCENE))
+    return { picture: `画出这个使用场景：${lines.join('、')}`, words: [], photos: main };
+
+  const [line = '', ...others] = lines;
+  const words = others.length === 0 && !fitsLine(line, LONGEST_IN_ONE) ? factPieces(line) : lines;
+  if (picture && !SEARCHED.includes(role)) return { picture, words, photos: main };
   const named = photosNamedIn(lines.join(), photos);
-  const free =
-    named.length > 0 ? `让照片 ${named.map(numberOf).join('、')} 拍到的那一处最显眼` : SHOWN_FREELY;
-  const usual = isScene
-    ? `画出这个使用场景：${lines.join('、')}`
-    : (PICTURES[role] ?? (lines.length > 0 ? free : (PICTURES.hero ?? '')));
-  const isClear = isScene || lines.length === 0 || (role in PICTURES && !SEARCHED.includes(role));
-  return {
-    ...{ title, text_source, picture: idea.picture ?? usual },
-    words: isScene ? [] : lines.length === 1 && !fitsLine(line, LONGEST_IN_ONE) ? factPieces(line) : lines,
-    photos:
-      idea.photos ??
-      (isClear
-        ? photos.slice(0, 1)
-        : [...new Set([...photos.slice(0, 1), ...(named.length > 0 ? named : generalPhotos(photos))])]),
-  };
+  if (named.length === 0) return { picture: picture ?? SHOWN_FREELY, words, photos: generalPhotos(photos) };
+  const place = `让照片 ${named.map(numberOf).join('、')} 拍到的那一处最显眼`;
+  return { picture: picture ?? place, words, photos: [...new Set([...main, ...named])] };
 }
 
 const THEMES: Record<ThemeKind, ImageRole> = {
@@ -139,7 +138,7 @@ function aboutOf(image: ImageSlot, { materials }: ToldProduct): Omit<Idea, 'line
   }
   if (image_type === 'standard_hero') {
     const isGrey = background === '#f5f5f5';
-    const picture = `${PICTURES.hero}；背景${isGrey ? '浅灰，商品几乎占满画面' : '纯白'}`;
+    const picture = `${WHOLE}；背景${isGrey ? '浅灰，商品几乎占满画面' : '纯白'}`;
     return { role: 'hero', title: isGrey ? '浅灰底主图' : '标准主图', picture };
   }
   return { role: 'benefit', title, picture: image.scene };

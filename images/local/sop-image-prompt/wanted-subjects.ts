@@ -27,39 +27,46 @@ export function wantedSubjects(
   settings: ImagePromptSettings,
   elsewhere: Idea[] = [],
 ): { ideas: Idea[]; subjects: Subject[]; wanted: number } {
+  const requested = requestedIdeas(kind, product, settings);
+  const known = tabled(kind, knownIdeas(kind, product, settings));
+  const all = distinct([...known, ...choice(product), ...requested, ...views(product)]);
+  const wanted = count(all.filter(({ is_planned }) => is_planned).length);
+
+  const shown = new Set(elsewhere.flatMap(({ lines }) => lines));
+  // What a scene takes the place of stands on the detail image.
+  const hasScene = kind === 'main' && settings.include_detail && wanted > FEW;
+  const scene = hasScene ? all.find(({ role }) => role === 'usage') : undefined;
+  const rankOf = (idea: Idea) => {
+    const { role, lines, is_planned } = idea;
+    if (role === 'hero' || requested.includes(idea)) return 0;
+    if (is_planned || idea === scene) return 1;
+    if (lines.length === 0) return 5;
+    const isShown = lines.every(line => shown.has(line));
+    return (role === 'benefit' || role === 'comparison' ? 2 : 3) + (isShown ? 1 : 0);
+  };
+  const chosen = new Set(all.toSorted((one, other) => rankOf(one) - rankOf(other)).slice(0, wanted));
+  const ideas = inReadingOrder(all.filter(idea => chosen.has(idea)));
+  return { ideas, subjects: ideas.map(idea => subjectOf(idea, product)), wanted };
+}
+
+function knownIdeas(kind: 'main' | 'detail', product: ToldProduct, settings: ImagePromptSettings): Idea[] {
   const planned = product.images
     .filter(image => image.kind === kind)
     .toSorted((one, other) => one.order - other.order)
     .map(image => plannedIdea(image, product));
-  const told = toldIdeas(kind, product, settings);
-  const requested = requestedIdeas(kind, product, settings);
-  const known = [
-    ...planned,
-    // The planned images have introduced the product already.
-    ...(planned.length > 0 ? told.filter(({ role }) => role !== 'hero') : told),
-  ].map(idea => withFields(idea, product));
-  const all = distinct([...tabled(kind, known), ...choice(product), ...requested, ...views(product)]);
-
-  const wanted = count(all.filter(({ is_planned }) => is_planned).length);
-  const shown = new Set(elsewhere.flatMap(({ lines }) => lines));
-  const isShown = ({ lines }: Idea) => lines.every(line => shown.has(line));
-  // What it takes the place of stands on the detail image.
-  const hasScene = kind === 'main' && settings.include_detail && wanted > FEW;
-  const scene = hasScene ? all.find(({ role }) => role === 'usage') : undefined;
-  const rankOf = (idea: Idea) => {
-    if (idea.role === 'hero' || requested.includes(idea)) return 0;
-    if (idea.is_planned || idea === scene) return 1;
-    if (idea.lines.length === 0) return 5;
-    return (isShown(idea) ? 1 : 0) + (['benefit', 'comparison'].includes(idea.role) ? 2 : 3);
-  };
-  const chosen = new Set(all.toSorted((one, other) => rankOf(one) - rankOf(other)).slice(0, wanted));
-  const byRole = Map.groupBy(
-    all.filter(idea => chosen.has(idea)),
-    ({ role }) => role,
+  // The planned images have introduced the product already.
+  const told = toldIdeas(kind, product, settings).filter(
+    ({ role }) => planned.length === 0 || role !== 'hero',
   );
+  return [...planned, ...told].map(idea => withFields(idea, product));
+}
+
+/** Images about the same stand together. */
+function inReadingOrder(ideas: Idea[]): Idea[] {
   const place = ([role]: [ImageRole, Idea[]]) => LAST.indexOf(role);
-  const ideas = [...byRole].toSorted((one, other) => place(one) - place(other)).flatMap(([, some]) => some);
-  return { ideas, subjects: ideas.map(idea => subjectOf(idea, product)), wanted };
+  return [...Map.groupBy(ideas, ({ role }) => role)]
+    .toSorted((one, other) => place(one) - place(other))
+    .flatMap(([, some]) => some);
 }
 
 /** Nobody knows what "ABS" is about. */
@@ -72,7 +79,9 @@ function withFields(idea: Idea, { facts }: ToldProduct): Idea {
 }
 
 const LABELLED = /^[^：]{1,6}：/;
-const UNSEEN = /^[^：]{1,6}：\P{Script=Han}+$/u;
+/** "材质：ABS" and "材质：TPU", but not "面料：亚麻". */
+const CODE = /^[^：]{1,6}：\P{Script=Han}+$/u;
+/** Of these, no image shows more than the text says. */
 const SAYING: ImageRole[] = ['benefit', 'compatibility', 'specification'];
 
 /** "容量：500ml" says too little for an image of its own. Such facts stand together. */
@@ -80,7 +89,8 @@ function tabled(kind: 'main' | 'detail', ideas: Idea[]): Idea[] {
   const isFact = ({ role, lines, picture }: Idea) =>
     !picture &&
     lines.length > 0 &&
-    lines.every(line => (SAYING.includes(role) ? LABELLED : UNSEEN).test(line) && role !== 'dimensions');
+    role !== 'dimensions' &&
+    lines.every(line => (SAYING.includes(role) ? LABELLED : CODE).test(line));
   const others = ideas.filter(idea => !isFact(idea));
   const said = new Set(others.flatMap(({ lines }) => lines));
   const facts = ideas.filter(isFact);
