@@ -7,7 +7,7 @@ import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import type { Idea } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
 
-/** Of what the seller has typed. More never fits on images, and it would take long to compare. */
+/** Of what the seller has typed. More never stands on images, and it would take long to compare. */
 const MOST_SENTENCES = 60;
 const LONGEST_SENTENCE = 200;
 
@@ -41,8 +41,8 @@ function factsOf(
   const inPackage = contents || (packages.size === 1 ? [...packages][0] : '');
   const typed = [
     [NAME_FIELD, name],
-    ['特点', newTo(facts, benefits)],
-    ['用途', newTo(facts, usage)],
+    ['特点', forImages(newTo(facts, benefits))],
+    ['用途', forImages(newTo(facts, usage))],
     ['包装清单', factSentences(inPackage).length === 1 ? [inPackage] : []],
   ] as const;
   return [
@@ -54,12 +54,15 @@ function factsOf(
   ];
 }
 
+function forImages(sentences: string[]): string[] {
+  return sentences.filter(({ length }) => length <= LONGEST_SENTENCE).slice(0, MOST_SENTENCES);
+}
+
 /** What the seller has typed, sentence by sentence. The program suggests some that only repeat a fact: "适合春夏". */
 export function newTo(facts: ToldProduct['facts'], text = ''): string[] {
   const isFact = (sentence: string) =>
     facts.some(({ field, value }) =>
       says(value, sentence.replace(`${field}：`, '').replace(/^适合|都合适$/g, '')),
     );
-  const sentences = factSentences(text).filter(({ length }) => length <= LONGEST_SENTENCE);
-  return sentences.slice(0, MOST_SENTENCES).filter(sentence => !isFact(sentence));
+  return factSentences(text).filter((sentence, index) => index >= MOST_SENTENCES || !isFact(sentence));
 }
