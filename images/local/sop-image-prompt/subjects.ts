@@ -35,8 +35,8 @@ export interface Subject extends Pick<Idea, 'title' | 'text_source'> {
   photos: ImagePromptMaterial[];
 }
 
-/** Of a silent motor or a waistband, only a designer with the photos knows how to show it. */
-const SHOWN_FREELY = '怎么画由你定，让人一眼明白这句话';
+/** How a silent motor or a waistband is shown, only a designer with the photos knows. */
+const OPEN = '商品占大半画面，让人一眼明白这句话';
 const WHOLE = '整件商品入画，最好认的一面朝着镜头';
 const PICTURES: Partial<Record<ImageRole, string>> = {
   material: '近景，看得清表面的纹理和做工',
@@ -73,7 +73,7 @@ function usualSubject({ role, lines }: Idea, photos: ImagePromptMaterial[]): Omi
   const words = others.length === 0 && !fitsLine(line, LONGEST_IN_ONE) ? factPieces(line) : lines;
   if (picture && !SEARCHED.includes(role)) return { picture, words, photos: main };
   const named = photosNamedIn(lines.join(), photos);
-  if (named.length === 0) return { picture: picture ?? SHOWN_FREELY, words, photos: generalPhotos(photos) };
+  if (named.length === 0) return { picture: picture ?? OPEN, words, photos: generalPhotos(photos) };
   const place = `让照片 ${named.map(numberOf).join('、')} 拍到的那一处最显眼`;
   return { picture: picture ?? place, words, photos: [...new Set([...main, ...named])] };
 }
