@@ -39,6 +39,7 @@ test('a model paints the scenes and the background that the seller has chosen, a
   const { id } = await send('POST', 'product-plans', { external_request_id: 'shop-order-1', template_file });
   await invokeFrom(page)('sop.image_profile_save', {
     ...{ id: 'own', name: '我的即梦', protocol: 'jimeng46_cv', access_key_id: 'id', secret_access_key: 'key' },
+    ...{ base_url: JIMENG.address, model: JIMENG.model },
     ...{ storage_bucket: 'sellers-photos', storage_region: 'cn-beijing' },
     download_hosts: ['finished-pictures.tos-cn-beijing.volces.com'],
   } as never);
@@ -59,9 +60,29 @@ test('a model paints the scenes and the background that the seller has chosen, a
 
   await openSection(id, '核对与采用');
   await press('方案设置');
-  await button('图片规划').click();
+  const drawer = '.plan-editor-drawer';
+  const take = (label: string) => page.locator(`${drawer} ::-p-xpath(.//button[normalize-space(.)="${label}"])`).click();
+  /** Chooses the first option that has this text. */
+  const pick = async (label: string, text: string) => {
+    await page.locator(`${drawer} .ant-select:not(.ant-select-disabled) [aria-label="${label}"]`).click();
+    const list = '.ant-select-dropdown:not(.ant-select-dropdown-hidden)';
+    await page.locator(`${list} .ant-select-item ::-p-text(${text})`).click();
+    await page.waitForSelector(list, { hidden: true });
+  };
+  await take('图片规划');
   await page.screenshot({ path: '/tmp/pp-1.png' });
-  await press('重新生成方案');
-  await says('主商品图');
+  await take('重新生成方案');
+  await says('卡片1');
   await page.screenshot({ path: '/tmp/pp-2.png' });
+  await pick('T1title事实', '折叠收纳箱');
+  await pick('T1subtitle事实', '盖子密封');
+  await pick('T1真实主商品图', '正面');
+  for (const [place, text] of ['收纳换季衣物', '一拉就开', '牛津布'].entries()) {
+    await pick(`T1卡片${place + 1}事实`, text);
+    await pick(`T1卡片${place + 1}素材`, PHOTOS[place + 1]?.slice(0, 2) ?? '');
+    if (place < 2) await page.locator(`${drawer} [aria-label="T1卡片${place + 1}AI场景"]`).click();
+  }
+  await pick('T1footer事实', '牛津布');
+  await take('保存 T1 卡片配方');
+  await page.screenshot({ path: '/tmp/pp-3.png' });
 });
