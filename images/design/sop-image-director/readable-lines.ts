@@ -8,8 +8,8 @@ import {
 } from '../../../contract/fact-pieces.ts';
 import { forbiddenWordIn } from '../../../contract/forbidden-words.ts';
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
+import { isForBuyers } from '../../../contract/private-facts.ts';
 import { isForbidden, SHOWN_SINGLY, TOLD_WHOLE, topicOf } from './fact-topics.ts';
-import { isForBuyers } from './for-buyers.ts';
 import { LONGEST_ROW, labelled, rowOf } from './rows.ts';
 
 /** In characters, like the longest line. */

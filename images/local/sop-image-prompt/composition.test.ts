@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { TASKS_FILE } from './instruction.ts';
 import { readTemplate } from './templates.ts';
 import { brief, draft, instruct, planned } from './test-products.ts';
 
@@ -60,7 +61,7 @@ test('an instruction has at most 2000 characters, and what is left out stands wh
       isInside.some ||= isLeft;
       isInside.all &&= isLeft;
       assert.equal(prompt.includes(text), !isLeft);
-      assert.ok(files.get('逐张要求.txt')?.includes(text));
+      assert.ok(files.get(TASKS_FILE)?.includes(text));
     }
     assert.ok(prompt.includes('视觉风格：简洁'), 'a short wish still fits behind a long one');
   }
@@ -70,8 +71,7 @@ test('an instruction has at most 2000 characters, and what is left out stands wh
 test('what the seller types stays as it is', async () => {
   const special = '$& $1 【格式】 <!-- SKU图 --> 其余直接安排：\n第二行';
   const { prompt, files } = await instruct(draft('杯子', ['1.jpg']), brief('main', { special }));
-  assert.ok(prompt.includes(special));
-  assert.match(files.get('本次执行要求.md') ?? '', /格式PNG，不写价格/);
+  for (const text of [prompt, files.get(TASKS_FILE)]) assert.ok(text?.includes(special));
 });
 
 test('a draft of three photos says for each image what it is drawn from', async () => {
@@ -81,8 +81,8 @@ test('a draft of three photos says for each image what it is drawn from', async 
     brief('main', { main_count: 8, benefits: '提手可折叠；全网最低价' }),
   );
   const images = prompt.split('\n').filter(line => /^第 \d+ .*张/.test(line));
-  assert.match(images.pop() ?? '', /^第 6 至 8 张：.*由你定/);
-  assert.equal(images.length, 5);
+  assert.match(images.pop() ?? '', /^第 5 至 8 张：.*由你定/);
+  assert.equal(images.length, 4);
   for (const line of images) assert.match(line, /(?:不加文字|文字“.+”)。照片：0[12](?:、01)?。$/, line);
   assert.match(prompt, /商品以“02_照片_正面.jpg”为准/);
   assert.match(prompt, /文字“提手可折叠”。照片：02、01。/);
@@ -94,7 +94,7 @@ test('a draft of three photos says for each image what it is drawn from', async 
 test('photos are told from a style and from a part of the product', async () => {
   const dress = draft('连衣裙', ['风格参考.jpg', '正面.jpg']);
   const { files } = await instruct(dress, brief('main', { main_count: 9 }));
-  const tasks = files.get('逐张要求.txt') ?? '';
+  const tasks = files.get(TASKS_FILE) ?? '';
   assert.match(tasks, /01_参考图_风格参考.jpg　参考图，只看风格和配色/);
   assert.doesNotMatch(tasks, /照片：01/);
 
@@ -119,7 +119,7 @@ test('whatever the seller asks for or praises has a place among the images', asy
     ...{ spec_notes: '数字照尺寸表，做一张尺寸图', file_naming: '台灯_主图_01' },
   };
   const { files } = await instruct(lamp, brief('all', wishes));
-  const tasks = files.get('逐张要求.txt') ?? '';
+  const tasks = files.get(TASKS_FILE) ?? '';
   for (const benefit of benefits) assert.ok(tasks.includes(`文字：“${benefit}”`), benefit);
   assert.match(tasks, /屏 尺寸图】\n.*\n文字：照“02_资料_尺寸表.pdf”抄写/);
   assert.match(tasks, /文件名：台灯_主图_02.png(?:.|\n)*文件名：台灯_SKU图_SKU001.png/);
@@ -172,8 +172,8 @@ test('a planned image keeps its texts and the wish of the seller, and one that w
   const prices = { show_price: '是', price_details: '白色 29元；其他 35元' };
   const { prompt } = await instruct(job, brief('all', { main_count: 1, ...prices }));
   assert.match(prompt, /主图第 1 张 .*按这个想法画：放在床尾。文字“装得下冬被”。照片：03。/);
-  assert.match(prompt, /SKU图 白色 \/ 大号：文字“白色 \/ 大号”“29元”。照片：02。/);
-  assert.match(prompt, /SKU图 蓝色 \/ 大号：文字“天蓝色”“35元”。照片：03。/);
+  assert.match(prompt, /SKU图 白色 大号：文字“白色 大号”“29元”。照片：02。/);
+  assert.match(prompt, /SKU图 蓝色 大号：文字“天蓝色”“35元”。照片：03。/);
   assert.doesNotMatch(prompt, /等资料|其他 35元/);
 });
 

@@ -5,12 +5,14 @@ import {
   STYLE_LEFT_OPEN,
 } from '../../../contract/image-briefs.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { instructionFor, introduction, RULES_FILE, TASKS_FILE } from './instruction.ts';
+import { instructionFor, introduction, TASKS_FILE } from './instruction.ts';
 import type { ImagePromptMaterial, InstructedJob } from './materials.ts';
+import { unshownSkus } from './sku-tasks.ts';
 import { type TaskGroup, tasksFor } from './tasks.ts';
 import { tasksText } from './tasks-text.ts';
 import { filledTemplate, type TemplateKind } from './templates.ts';
 import { type ToldProduct, tellProduct, withoutPrivate } from './told-product.ts';
+import { sortTyped } from './typed.ts';
 import { backgroundOf, COMMON_COLOR, COMMON_LAYOUT, type Wish, wishesOf } from './wishes.ts';
 
 export interface Composition {
@@ -19,6 +21,8 @@ export interface Composition {
   attachment_fields: string[];
   /** The text files that go with it, by their names. */
   files: Map<string, string>;
+  /** What the seller should add before somebody draws the images. */
+  warnings: string[];
 }
 
 interface Input {
@@ -28,29 +32,34 @@ interface Input {
   readTemplate(kind: TemplateKind): Promise<string>;
 }
 
-export const INSTRUCTION_FILE = '制作指令.txt';
+export const INSTRUCTION_FILE = '给图片工具_制作指令.txt';
 
 /** An instruction with everything that belongs to it. Read alone, it leaves nothing to ask. */
 export async function compose({
   job,
   materials,
-  settings: brief,
+  settings: typed,
   readTemplate,
 }: Input): Promise<Composition> {
-  const settings = { ...brief, benefits: withoutPrivate(job, brief.benefits ?? '') };
-  const product = tellProduct(job, materials, settings);
+  const open = { ...typed, benefits: withoutPrivate(job, typed.benefits ?? '') };
+  const { brief: settings, notes, lost } = sortTyped(open, job, materials);
+  const product = tellProduct(job, materials, settings, notes);
   requireComplete(job, product, settings);
   const groups = tasksFor(product, settings);
   const wishes = wishesOf(settings, product);
   const { prompt, left } = instructionFor(product, groups, [...wishes, ...backgroundOf(settings)], settings);
   const files = new Map([
-    [TASKS_FILE, tasksText(product, groups, wishes, settings)],
-    [RULES_FILE, await rulesText(settings, readTemplate)],
+    [TASKS_FILE, tasksText(product, groups, wishes, settings, await rulesText(settings, readTemplate))],
     ['商品资料.json', jsonText(productRecord(product, groups, wishes))],
     ['制作设置.json', jsonText(labelled(introduction(product, groups, settings), settings))],
     [INSTRUCTION_FILE, prompt],
   ]);
-  return { prompt, attachment_fields: left, files };
+  const unshown = settings.sku_count > 0 ? unshownSkus(product).map(({ name }) => `“${name}”`) : [];
+  const warnings = [
+    ...lost.map(text => `“${text}”没有写进指令，做图的人看不到：请写上网址，或把图片加到素材。`),
+    ...(unshown.length > 0 ? [`${unshown.join('、')}没有照片，SKU图上只能写字：请添加照片。`] : []),
+  ];
+  return { prompt, attachment_fields: left, files, warnings };
 }
 
 function requireComplete(
@@ -101,10 +110,12 @@ function productRecord(
   return {
     note: `给图片工具读取，内容和“${TASKS_FILE}”相同。`,
     name,
-    confirmed_facts: facts.map(({ field, value, only }) => ({
-      ...{ field, value },
-      ...(only.length > 0 && { skus: only.map(({ code }) => code) }),
-    })),
+    ...(facts.length > 0 && {
+      confirmed_facts: facts.map(({ field, value, only }) => ({
+        ...{ field, value },
+        ...(only.length > 0 && { skus: only.map(({ code }) => code) }),
+      })),
+    }),
     skus: skus.map(({ id: _, ...sku }) => sku),
     image_plan: groups.map(({ tasks, ...group }) => ({
       ...group,

@@ -1,28 +1,57 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
-import { pricesIn, type ToldPrice } from './prices.ts';
+import { generalPhotos, isNamed, photosNamedIn } from './photos.ts';
+import { pricesIn, priceWithNames, type ToldPrice } from './prices.ts';
 import type { Subject } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
+import type { Brief, PlacedWish } from './typed.ts';
+
+/** "第一张要有一大串红的", but not "第三张图字写大一点". */
+const SHOWN = /(?:要有|带上|加上|露出|拍|画)(?!.*[字价])/;
+const AGAINST = /[别不勿]/;
 
 /** What the seller wants on the images beside the planned texts. A first main image without a word stays so when others have some. */
 export function withExtras(
   kind: 'main' | 'detail',
   subjects: Subject[],
-  { name }: ToldProduct,
-  settings: ImagePromptSettings,
+  { name, photos }: ToldProduct,
+  brief: Brief,
   prices: ToldPrice[],
 ): Subject[] {
-  const introducing = (kind === 'main' && subjects.find(({ words }) => words.length > 0)) || subjects[0];
   const hasWords = subjects.some(({ words }) => words.length > 0);
-  const note = shownNote(settings);
-  return subjects.map(subject => {
+  const note = shownNote(brief);
+  const aboutPrice = brief.placed.find(({ text }) => text.includes('价'));
+  const isBarred = (index: number) => aboutPrice?.index === index && AGAINST.test(aboutPrice.text);
+  const introducing = (isFit: (index: number) => boolean) => {
+    const telling =
+      kind === 'main' ? subjects.findIndex(({ words }, index) => words.length > 0 && isFit(index)) : -1;
+    return telling < 0 ? subjects.findIndex((_, index) => isFit(index)) : telling;
+  };
+  const named = introducing(() => true);
+  const isPlaced = aboutPrice?.kind === kind && !AGAINST.test(aboutPrice.text);
+  const priced = isPlaced ? aboutPrice.index : introducing(index => !isBarred(index));
+  // One that is only for some SKUs means nothing on an image of all, unless the seller wants it there.
+  const isClear = isPlaced || brief.sku_count === 0 || prices.every(({ skus }) => skus.length === 0);
+  return subjects.map((subject, index) => {
     const words = [
-      ...(subject === introducing && settings.show_name === '是' ? [name] : []),
+      ...(index === named && brief.show_name === '是' ? [name] : []),
       ...subject.words,
-      ...(subject === introducing ? prices.map(({ text }) => text) : []),
+      ...(index === priced && isClear ? prices.map(priceWithNames) : []),
     ];
-    return { ...subject, words: words.length > 0 || !hasWords ? [...words, ...note] : words };
+    const placed = brief.placed.filter(wish => wish.kind === kind && wish.index === index);
+    return {
+      ...subject,
+      words: words.length > 0 || !hasWords ? [...words, ...note] : words,
+      photos: [...new Set([...subject.photos, ...placed.flatMap(wish => photosFor(wish, photos))])],
+      wishes: placed.map(({ text }) => text),
+    };
   });
+}
+
+function photosFor({ text }: PlacedWish, photos: ToldProduct['photos']): ToldProduct['photos'] {
+  if (!SHOWN.test(text)) return [];
+  const named = photosNamedIn(text, photos);
+  return named.length > 0 ? named : generalPhotos(photos).filter(photo => !isNamed(photo));
 }
 
 export function shownPrices(

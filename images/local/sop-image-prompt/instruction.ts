@@ -8,8 +8,8 @@ import { textRules } from './templates.ts';
 import type { ToldProduct } from './told-product.ts';
 import { isShort, shortAppearance, type Wish } from './wishes.ts';
 
-export const TASKS_FILE = '逐张要求.txt';
-export const RULES_FILE = '本次执行要求.md';
+/** All that a person needs who draws the images. Its name puts it first. */
+export const TASKS_FILE = '01_先看_逐张要求.txt';
 
 /** Photos of one image. Of more, nobody reads the names. */
 const MOST_NAMED = 3;
@@ -97,12 +97,12 @@ export function photosLine({ photos }: ToldProduct, settings: ImagePromptSetting
   return [
     `商品以“${nameIn(main)}”为准，样子不能改动${appearance && `，特别是：${appearance}`}。`,
     generalPhotos(photos).length < photos.length && entry_mode !== 'sku' ? '没写款式的图都画这一款。' : '',
-    photos.length > 1 ? '一张图写了几张照片的，选看得清那一处的。' : '',
+    photos.length > 1 ? '一张图写了几张照片的，照拍到那一点的画。' : '',
   ].join('');
 }
 
 /** What no photo and no text settles otherwise. */
-export const DRAWING_RULES = '商品没拍到的一面、部件和配件都不画，只写字；要不要有人由你定，有人时不露脸';
+export const DRAWING_RULES = '商品没拍到的一面、部件和配件都不画，只写字；要不要有人由你定';
 
 function groupLines({ kind, common, tasks, rest }: TaskGroup, shown: number, isOnly: boolean): string[] {
   const name = KIND_NAMES[kind];
@@ -127,9 +127,9 @@ function leftOf({ kind, tasks }: TaskGroup, shown: number): string | undefined {
 }
 
 function taskLine(task: ImageTask): string {
-  const { place, title, picture, photos } = task;
+  const { place, title, picture, photos, wishes = [] } = task;
   const sources = photoTexts(photos, numberOf).map(text => `${text}。`);
-  const told = [picture && sentence(picture), `${wordsText(task)}。`, ...sources];
+  const told = [picture && sentence(picture), `${wordsText(task)}。`, ...sources, ...wishes.map(sentence)];
   return `${[place, title].filter(Boolean).join(' ')}：${told.join('')}`;
 }
 
@@ -161,9 +161,9 @@ export function sentence(text: string): string {
 
 function closing({ photos }: ToldProduct, settings: ImagePromptSettings): string {
   return [
-    `其余直接安排：没有写到的由你决定${settings.entry_mode === 'sku' ? '' : '，相邻两张换角度或远近'}。`,
+    '其余直接安排：没有写到的由你决定。',
     `${DRAWING_RULES}。${['图上只写给的文字', ...textRules(settings)].join('，')}。`,
     photos.length > 0 ? '照片按文件名开头的编号找。' : '',
-    `文件名和商品资料见“${TASKS_FILE}”，做法见“${RULES_FILE}”。未达标不得交付。`,
+    `文件名、商品资料和交付前的核对见“${TASKS_FILE}”。未达标不得交付。`,
   ].join('');
 }

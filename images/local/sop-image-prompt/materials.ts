@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
 import { PHOTO_ROLE_NAMES, type PhotoRole } from '../../../contract/attachments.ts';
-import { type DraftAsset, type DraftSku, skuLabel } from '../../../contract/drafts.ts';
+import type { DraftAsset } from '../../../contract/drafts.ts';
 import type { LocalPromptJob } from '../../../contract/image-briefs.ts';
 import { KIND_NAMES } from '../../../contract/image-suite.ts';
 import type { JobView } from '../../../contract/listing-jobs.ts';
@@ -24,6 +24,8 @@ export interface ImagePromptMaterial {
   sha256: string;
   /** The SKUs that it shows. Without any, it shows the product in general. */
   sku_ids: string[];
+  /** What the seller says of it. */
+  note?: string;
   /** Whether it shows the product itself. Others show a style, or are no pictures. */
   shows_product: boolean;
   source: MaterialSource;
@@ -39,6 +41,8 @@ const PHOTOS = '素材/附件';
 const LISTED = '素材/商品图片';
 /** Only its name tells of a file in a draft what it is for. */
 const STYLE = /参考|^风格/;
+/** A photographed table. Nobody can draw a product from it, but a wristwatch isn't one. */
+const WRITTEN = /(?<![手钟怀腕秒仪电])表(?:格|[^\p{L}]*\.)|尺[寸码]图|参数|截图|说明书|清单|证书|报告/u;
 const PICTURE = /^\.(?:png|jpe?g|webp|bmp)$/i;
 
 /**
@@ -76,10 +80,11 @@ function fileName(number: number, { name, category }: Pick<Listed, 'name' | 'cat
 }
 
 function draftFiles({ preparation: { attachments } }: LocalPromptJob): Listed[] {
-  const hasPhotos = attachments.some(({ file, name }) => isPicture(file) && !STYLE.test(name));
+  const showsIt = (name: string) => !STYLE.test(name) && !WRITTEN.test(name);
+  const hasPhotos = attachments.some(({ file, name }) => isPicture(file) && showsIt(name));
   return attachments.map(({ id, name, file, sha256 }) => {
-    const isStyle = hasPhotos && isPicture(file) && STYLE.test(name);
-    const shows_product = isPicture(file) && !isStyle;
+    const shows_product = isPicture(file) && (showsIt(name) || !hasPhotos);
+    const isStyle = isPicture(file) && !shows_product && STYLE.test(name);
     return {
       ...{ id, name, sha256, shows_product, folder: PHOTOS, sku_ids: [] },
       category: isStyle ? PHOTO_ROLE_NAMES.style_reference : shows_product ? '照片' : '资料',
@@ -122,12 +127,4 @@ function listedImages(job: PlannedJob): Listed[] {
     sku_ids: job.form?.skus?.filter(({ image }) => image === id).map(sku => sku.id) ?? [],
     source: { of: 'listing', relative: file },
   }));
-}
-
-/** The SKUs in a photo, in words. */
-export function shownSkus({ sku_ids }: ImagePromptMaterial, skus: Pick<DraftSku, 'id' | 'value1'>[]): string {
-  return skus
-    .filter(({ id }) => sku_ids.includes(id))
-    .map(sku => skuLabel({ value2: '', ...sku }))
-    .join('、');
 }

@@ -1,38 +1,46 @@
-import { parse } from 'node:path';
-import { factSentences } from '../../../contract/fact-pieces.ts';
-import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
+import { factPieces, factSentences } from '../../../contract/fact-pieces.ts';
+import { topicOf } from '../../design/sop-image-director/fact-topics.ts';
 import { nameIn } from './materials.ts';
-import { generalPhotos } from './photos.ts';
+import { nameOf, photosNamedIn } from './photos.ts';
 import type { Idea } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
-
-/** "做一张尺码图". Its name, if it has one. */
-const REQUEST = /(?<![不别勿先每][^，,]{0,6})[做加画]一?[张屏]([^，,。；;\s]{0,8}图)?/;
+import { type Brief, REQUEST } from './typed.ts';
 
 /** They come before all others. */
 const MOST_REQUESTED = 10;
+/** "尺码图", and what belongs on it behind a colon. */
+const NAMED = /一?[张屏]([^，,：]{1,12}?)的?(?:[，,]|$|：(.*))/;
 
-/** Images that the seller asks for among the other wishes. Each has to have a place. */
+/** Images that the seller asks for, and tables that have to be copied. Each has to have a place. */
 export function requestedIdeas(
   kind: 'main' | 'detail',
   { materials, photos }: ToldProduct,
-  { special, spec_notes, photo_notes, include_detail }: ImagePromptSettings,
+  { requests, spec_notes, include_detail }: Brief,
 ): Idea[] {
-  const sentences = [special, spec_notes, photo_notes].flatMap(factSentences);
-  const requested = sentences.flatMap((sentence): Idea[] => {
-    const request = REQUEST.exec(sentence);
+  const requested = [...requests, ...factSentences(spec_notes)].flatMap((sentence): Idea[] => {
     const own = include_detail && !sentence.includes('主图') ? 'detail' : 'main';
-    if (!request || own !== kind) return [];
-    const named = materials.filter(({ name }) => {
-      const stem = parse(name).name;
-      return stem.length > 1 && sentence.includes(stem);
-    });
-    const [source] = named.filter(({ shows_product }) => !shows_product);
+    const [source] = materials.filter(
+      material => !material.shows_product && !material.note && sentence.includes(nameOf(material)),
+    );
+    const isAsked = REQUEST.test(sentence) || (source && own === 'detail');
+    if (!isAsked || own !== kind) return [];
+    const [, name, told = ''] = NAMED.exec(sentence) ?? [];
+    const title = name ?? (source ? nameOf(source) : '卖家要的图');
+    const named = photosNamedIn(sentence, photos);
+    const lines = factPieces(told);
+    if (lines.length > 0)
+      return [
+        {
+          role: topicOf({ id: '', status: 'confirmed', field: title, value: told }) ?? 'benefit',
+          title,
+          lines,
+        },
+      ];
     return [
       {
-        ...{ role: 'dimensions', title: request[1] ?? '卖家要的图', lines: [], picture: sentence },
+        ...{ role: 'dimensions', title, lines, picture: sentence },
         ...(source && { text_source: `照“${nameIn(source)}”抄写` }),
-        photos: named.length > 0 ? named : generalPhotos(photos),
+        photos: source ? [source] : named.length > 0 ? named : photos.slice(0, 1),
       },
     ];
   });

@@ -11,7 +11,7 @@ import { linesOf } from '../../../contract/image-texts.ts';
 import { isName } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { type ImagePromptMaterial, numberOf } from './materials.ts';
-import { generalPhotos, photosNamedIn } from './photos.ts';
+import { generalPhotos, isNamed, photosNamedIn } from './photos.ts';
 import type { ToldProduct } from './told-product.ts';
 
 /** What an image is about. */
@@ -33,10 +33,13 @@ export interface Subject extends Pick<Idea, 'title' | 'text_source'> {
   /** Exactly these stand on it. */
   words: string[];
   photos: ImagePromptMaterial[];
+  /** What the seller wants of this image. */
+  wishes?: string[];
 }
 
 /** How a silent motor or a waistband is shown, only a designer with the photos knows. */
 const OPEN = '商品占大半画面，让人一眼明白这句话';
+const SCENE = '商品正用在文字说的地方，挑最好认的一处';
 const WHOLE = '整件商品入画，最好认的一面朝着镜头';
 const PICTURES: Partial<Record<ImageRole, string>> = {
   material: '近景，看得清表面的纹理和做工',
@@ -48,6 +51,9 @@ const PICTURES: Partial<Record<ImageRole, string>> = {
 };
 /** For these, the main photo may not show what they are about. */
 const SEARCHED: ImageRole[] = ['material', 'steps', 'package'];
+
+/** Photos of which only somebody who looks at them knows what they show. */
+const MOST_UNNAMED = 4;
 
 /** Such as 平台/标准主图. */
 const BEFORE_NAME = /^.*\//;
@@ -72,10 +78,18 @@ function usualSubject({ role, lines }: Idea, photos: ImagePromptMaterial[]): Omi
   const [line = '', ...others] = lines;
   const words = others.length === 0 && !fitsLine(line, LONGEST_IN_ONE) ? factPieces(line) : lines;
   if (picture && !SEARCHED.includes(role)) return { picture, words, photos: main };
-  const named = photosNamedIn(lines.join(), photos);
-  if (named.length === 0) return { picture: picture ?? OPEN, words, photos: generalPhotos(photos) };
-  const place = `让照片 ${named.map(numberOf).join('、')} 拍到的那一处最显眼`;
-  return { picture: picture ?? place, words, photos: [...new Set([...main, ...named])] };
+  const named = photosNamedIn(lines.join('；'), photos);
+  if (named.length > 0) {
+    const place = `让照片 ${named.map(numberOf).join('、')} 拍到的那一处最显眼`;
+    return { picture: picture ?? place, words, photos: [...new Set([...main, ...named])] };
+  }
+  const unnamed = generalPhotos(photos).filter(photo => !main.includes(photo) && !isNamed(photo));
+  const isShown = photos.length === 0 || unnamed.length > 0;
+  return {
+    picture: `${picture ?? (role === 'usage' ? SCENE : OPEN)}${isShown ? '' : '；没有照片专门拍这一点，靠文字说'}`,
+    words,
+    photos: [...main, ...unnamed.slice(0, MOST_UNNAMED)],
+  };
 }
 
 const THEMES: Record<ThemeKind, ImageRole> = {

@@ -5,7 +5,6 @@ import {
   introduction,
   photosLine,
   photoTexts,
-  RULES_FILE,
   sentence,
   sizeOf,
   wordsText,
@@ -17,6 +16,9 @@ import { newTo } from './told-ideas.ts';
 import type { ToldProduct } from './told-product.ts';
 import { backgroundOf, type Wish } from './wishes.ts';
 
+/** SKUs in one photo. Each image of them names the photo, too. */
+const MOST_NAMED = 4;
+
 type Chapter = [title: string, lines: string[]];
 
 /** What a person reads who draws the images. */
@@ -25,6 +27,7 @@ export function tasksText(
   groups: TaskGroup[],
   wishes: Wish[],
   settings: ImagePromptSettings,
+  rules: string,
 ): string {
   const { name, materials, skus, facts } = product;
   const isToldOfSkus = settings.entry_mode !== 'main' && !groups.some(({ kind }) => kind === 'sku');
@@ -37,7 +40,7 @@ export function tasksText(
         photosLine(product, settings),
         `${DRAWING_RULES}。没有写到的都由你定。`,
         `${['图上只写每张“文字”一行给的字，引号不写', ...textRules(settings)].join('，')}。`,
-        `画图看这一份和“素材”文件夹，交付前照“${RULES_FILE}”核对。其余文件内容相同，给图片工具用。`,
+        '画图只看这一份和“素材”文件夹，其余文件给图片工具用。',
       ],
     ],
     // Behind dozens of images, nobody would read it before drawing the first one.
@@ -61,6 +64,7 @@ export function tasksText(
         ...(benefits ? [`卖点：${benefits}`] : []),
       ],
     ],
+    ['怎么画，怎么核对', [rules]],
   ];
   const filled = chapters.filter(([, lines]) => lines.length > 0);
   return [
@@ -70,22 +74,27 @@ export function tasksText(
 }
 
 function materialLine(material: ImagePromptMaterial, { skus }: ToldProduct): string {
-  const { category, sku_ids, shows_product } = material;
+  const { category, sku_ids, shows_product, note } = material;
   const shown = skus.filter(({ id }) => sku_ids.includes(id)).map(({ name, code }) => name || code);
   const told = [category];
-  if (shown.length > 0) told.push(`拍的是${shown.join('、')}`);
+  if (shown.length > MOST_NAMED) told.push(`拍的是${shown[0]}等 ${shown.length} 款`);
+  else if (shown.length > 0) told.push(`拍的是${shown.join('、')}`);
   if (category === '参考图') told.push('只看风格和配色，里面的商品不画');
   else if (category.startsWith('现有')) told.push('现在用着的图，只供参考');
   else if (!shows_product) told.push('核对规格和文字时看');
+  if (note) told.push(`卖家说：${note}`);
   return `${nameIn(material)}　${told.join('，')}`;
 }
 
-function groupChapter({ kind, common, tasks, rest }: TaskGroup, settings: ImagePromptSettings): Chapter {
-  const { format, main_count, sku_count } = settings;
+function groupChapter(
+  { kind, count, common, tasks, rest }: TaskGroup,
+  settings: ImagePromptSettings,
+): Chapter {
+  const { format, sku_count } = settings;
   const counts = {
-    main: `${main_count} 张，每张 `,
-    sku: `${tasks.length} 个SKU，各 ${sku_count} 张，每张 `,
-    detail: `${tasks.length} ${unitOf(kind)}，总共 `,
+    main: `${count} 张，每张 `,
+    sku: `${count} 个SKU，各 ${sku_count} 张，每张 `,
+    detail: `${count} ${unitOf(kind)}，总共 `,
   };
   return [
     `${KIND_NAMES[kind]}（${counts[kind]}${sizeOf(kind, settings)}）`,
@@ -98,13 +107,14 @@ function groupChapter({ kind, common, tasks, rest }: TaskGroup, settings: ImageP
 }
 
 function taskLines(task: ImageTask, ending: string): string[] {
-  const { place, file, title, picture, photos } = task;
+  const { place, file, title, picture, photos, wishes = [] } = task;
   return [
     '',
     `【${[place, title].filter(Boolean).join(' ')}】`,
     ...(picture ? [`画面：${sentence(picture)}`] : []),
     `文字：${wordsText(task).replace('文字', '')}`,
     ...photoTexts(photos, nameIn),
+    ...(wishes.length > 0 ? [`卖家要求：${wishes.join('；')}`] : []),
     ...(file ? [`文件名：${file}.${ending}`] : []),
   ];
 }

@@ -6,6 +6,7 @@ import type { ToldPrice } from './prices.ts';
 import { skuGroup } from './sku-tasks.ts';
 import type { Idea, Subject } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
+import type { Brief } from './typed.ts';
 import { wantedSubjects } from './wanted-subjects.ts';
 
 /** One image, as whoever draws it has to know it. */
@@ -19,6 +20,8 @@ export interface ImageTask extends Subject {
 /** The images of one kind. */
 export interface TaskGroup {
   kind: ImageKind;
+  /** How many are wanted. There can be fewer tasks. */
+  count: number;
   /** What holds for each of them. */
   common?: string;
   tasks: ImageTask[];
@@ -31,23 +34,20 @@ const MOST_ON_ONE = 5;
 const MORE = '从前面挑内容，换角度、远近或场景再画，不加文字，挑哪些由你定';
 
 /** What has to be drawn, each image by itself. */
-export function tasksFor(product: ToldProduct, settings: ImagePromptSettings): TaskGroup[] {
+export function tasksFor(product: ToldProduct, settings: Brief): TaskGroup[] {
   const { main_count, sku_count, include_detail } = settings;
   const prices = shownPrices(product, settings);
-  // A price for "其他" means nothing on an image of all SKUs.
-  const isForAll = sku_count === 0 || prices.every(({ skus }) => skus.length === 0);
-  const general = isForAll ? prices : [];
-  const main = main_count > 0 ? mainGroup(product, settings, general) : undefined;
+  const main = main_count > 0 ? mainGroup(product, settings, prices) : undefined;
   return [
     main?.group,
     sku_count > 0 && skuGroup(product, settings, prices),
-    include_detail && detailGroup(product, settings, general, main?.ideas),
+    include_detail && detailGroup(product, settings, prices, main?.ideas),
   ].filter(group => typeof group === 'object');
 }
 
 function mainGroup(
   product: ToldProduct,
-  settings: ImagePromptSettings,
+  settings: Brief,
   prices: ToldPrice[],
 ): { group: TaskGroup; ideas: Idea[] } {
   const { main_count: count } = settings;
@@ -59,15 +59,10 @@ function mainGroup(
   }));
   const isShort = tasks.length < count;
   const rest = `${numbered(tasks.length + 1, count, '张')}：${MORE}；文件名接着编号`;
-  return { group: { kind: 'main', tasks, ...(isShort && { rest }) }, ideas };
+  return { group: { kind: 'main', count, tasks, ...(isShort && { rest }) }, ideas };
 }
 
-function detailGroup(
-  product: ToldProduct,
-  settings: ImagePromptSettings,
-  prices: ToldPrice[],
-  onMain?: Idea[],
-): TaskGroup {
+function detailGroup(product: ToldProduct, settings: Brief, prices: ToldPrice[], onMain?: Idea[]): TaskGroup {
   const { sets } = settings;
   const screens = (planned: number) => screensOf(planned, settings);
   const { subjects: found, wanted } = wantedSubjects('detail', screens, product, settings, onMain);
@@ -78,6 +73,7 @@ function detailGroup(
   ];
   return {
     kind: 'detail',
+    count: wanted,
     common: longImage(wanted, settings),
     tasks: withExtras('detail', subjects, product, settings, prices).map((subject, index) => ({
       ...subject,
@@ -88,7 +84,7 @@ function detailGroup(
 }
 
 /** A detail image that isn't long tells the most important of all. */
-function allInOne(product: ToldProduct, settings: ImagePromptSettings): Subject[] {
+function allInOne(product: ToldProduct, settings: Brief): Subject[] {
   const { ideas, subjects } = wantedSubjects('detail', () => 1 + MOST_ON_ONE, product, settings);
   const told = subjects.filter((_, index) => ideas[index]?.role !== 'comparison');
   const words = told.flatMap(subject => subject.words).slice(0, MOST_ON_ONE);

@@ -10,6 +10,8 @@ import type { ToldProduct } from './told-product.ts';
 /** Of what the seller has typed. More never stands on images, and it would take long to compare. */
 const MOST_SENTENCES = 60;
 const LONGEST_SENTENCE = 200;
+/** Of a sentence on one image. */
+const MOST_PARTS = 3;
 
 /** All that images can say of a product, in the order in which buyers read it. The first one introduces it. */
 export function toldIdeas(
@@ -17,6 +19,7 @@ export function toldIdeas(
   product: ToldProduct,
   settings: Pick<ImagePromptSettings, 'benefits' | 'contents' | 'usage'>,
 ): Idea[] {
+  const { facts } = product;
   const { points, features, topics } = messagesOf(factsOf(product, settings), [], []);
   const pieces = TOPIC_ORDER.flatMap(topic =>
     TOLD_WHOLE.includes(topic) ? grouped(topics[topic], MOST_LINES) : topics[topic],
@@ -25,10 +28,22 @@ export function toldIdeas(
   const isObvious = ({ role, lines }: Message) => role === 'package' && lines.length === 1;
   return [
     { role: 'hero', title: kind === 'main' ? '标准主图' : '商品总览', lines: [] },
-    ...[...points, ...features, ...pieces]
+    ...[
+      ...inSentences([...points, ...features], [...facts.map(({ value }) => value), settings.benefits]),
+      ...pieces,
+    ]
       .filter(told => !isObvious(told))
       .map(({ role, lines }) => ({ role, lines, title: ROLE_LABELS[role] })),
   ];
+}
+
+/** Half of a sentence says less than all of it. A long one is a list. */
+function inSentences(features: Message[], texts: (string | undefined)[]): Message[] {
+  const sentences = texts.flatMap(factSentences);
+  const sentenceOf = ({ lines: [line = ''] }: Message) => sentences.find(text => text.includes(line)) ?? line;
+  return [...Map.groupBy(features, sentenceOf).values()].flatMap(parts =>
+    parts.length <= MOST_PARTS ? grouped(parts, MOST_PARTS) : parts,
+  );
 }
 
 function factsOf(

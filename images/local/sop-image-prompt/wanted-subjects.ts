@@ -1,13 +1,12 @@
-import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import type { ImageRole } from '../../../contract/image-suite.ts';
-import { grouped, MOST_LINES, message } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { numberOf } from './materials.ts';
-import { generalPhotos, ownPhotos } from './photos.ts';
+import { generalPhotos, isNamed, nameOf, photosNamedIn } from './photos.ts';
 import { requestedIdeas } from './requested.ts';
 import { type Idea, plannedIdea, type Subject, subjectOf } from './subjects.ts';
 import { toldIdeas } from './told-ideas.ts';
 import type { ToldProduct } from './told-product.ts';
+import type { Brief } from './typed.ts';
 
 /** Read last, in this order. */
 const LAST: ImageRole[] = ['specification', 'package', 'notice'];
@@ -24,17 +23,18 @@ export function wantedSubjects(
   kind: 'main' | 'detail',
   count: (planned: number) => number,
   product: ToldProduct,
-  settings: ImagePromptSettings,
+  brief: Brief,
   elsewhere: Idea[] = [],
 ): { ideas: Idea[]; subjects: Subject[]; wanted: number } {
-  const requested = requestedIdeas(kind, product, settings);
-  const known = tabled(kind, knownIdeas(kind, product, settings));
-  const all = distinct([...known, ...choice(product), ...requested, ...views(product)]);
+  const requested = requestedIdeas(kind, product, brief);
+  const known = tabled(kind, knownIdeas(kind, product, brief));
+  const told = [...known, ...choice(kind, product), ...requested];
+  const all = distinct([...told, ...views(product, told)], product.name);
   const wanted = count(all.filter(({ is_planned }) => is_planned).length);
 
   const shown = new Set(elsewhere.flatMap(({ lines }) => lines));
   // What a scene takes the place of stands on the detail image.
-  const hasScene = kind === 'main' && settings.include_detail && wanted > FEW;
+  const hasScene = kind === 'main' && brief.include_detail && wanted > FEW;
   const scene = hasScene ? all.find(({ role }) => role === 'usage') : undefined;
   const rankOf = (idea: Idea) => {
     const { role, lines, is_planned } = idea;
@@ -49,15 +49,13 @@ export function wantedSubjects(
   return { ideas, subjects: ideas.map(idea => subjectOf(idea, product)), wanted };
 }
 
-function knownIdeas(kind: 'main' | 'detail', product: ToldProduct, settings: ImagePromptSettings): Idea[] {
+function knownIdeas(kind: 'main' | 'detail', product: ToldProduct, brief: Brief): Idea[] {
   const planned = product.images
     .filter(image => image.kind === kind)
     .toSorted((one, other) => one.order - other.order)
     .map(image => plannedIdea(image, product));
   // The planned images have introduced the product already.
-  const told = toldIdeas(kind, product, settings).filter(
-    ({ role }) => planned.length === 0 || role !== 'hero',
-  );
+  const told = toldIdeas(kind, product, brief).filter(({ role }) => planned.length === 0 || role !== 'hero');
   return [...planned, ...told].map(idea => withFields(idea, product));
 }
 
@@ -81,8 +79,12 @@ function withFields(idea: Idea, { facts }: ToldProduct): Idea {
 const LABELLED = /^[^：]{1,6}：/;
 /** "材质：ABS" and "材质：TPU", but not "面料：亚麻". */
 const CODE = /^[^：]{1,6}：\P{Script=Han}+$/u;
+/** "主要成份：水、香精" is read, and not looked at. */
+const INGREDIENTS = /^[^：]*[成配][分份料]：.*、/;
 /** Of these, no image shows more than the text says. */
 const SAYING: ImageRole[] = ['benefit', 'compatibility', 'specification'];
+
+const MOST_ROWS = { main: 4, detail: 8 };
 
 /** "容量：500ml" says too little for an image of its own. Such facts stand together. */
 function tabled(kind: 'main' | 'detail', ideas: Idea[]): Idea[] {
@@ -90,30 +92,36 @@ function tabled(kind: 'main' | 'detail', ideas: Idea[]): Idea[] {
     !picture &&
     lines.length > 0 &&
     role !== 'dimensions' &&
-    lines.every(line => (SAYING.includes(role) ? LABELLED : CODE).test(line));
+    lines.every(line => (SAYING.includes(role) ? LABELLED : CODE).test(line) || INGREDIENTS.test(line));
   const others = ideas.filter(idea => !isFact(idea));
-  const said = new Set(others.flatMap(({ lines }) => lines));
+  const said = others.flatMap(({ lines }) => lines);
   const facts = ideas.filter(isFact);
-  const rows = [...new Set(facts.flatMap(({ lines }) => lines))].filter(line => !said.has(line));
+  const all = [...new Set(facts.flatMap(({ lines }) => lines))];
+  // Half of a row stands in the whole one.
+  const isSaid = (row: string) =>
+    said.some(line => row.endsWith(line)) || all.some(other => other !== row && other.startsWith(row));
+  const rows = all.filter(row => !isSaid(row));
   // On a main image, a single one doesn't sell anything.
   if (kind === 'main' && rows.length === 1) return others;
   const is_planned = facts.some(fact => fact.is_planned);
-  const tables = grouped(
-    rows.map(line => message('specification', [line], [])),
-    MOST_LINES,
+  const most = MOST_ROWS[kind];
+  const tables = Array.from({ length: Math.ceil(rows.length / most) }, (_, index) =>
+    rows.slice(index * most, (index + 1) * most),
   );
+  const role = 'specification';
   return [
     ...others,
-    ...tables.map(({ role, lines }) => ({ role, lines, is_planned, title: ROLE_LABELS[role] })),
+    ...tables.map(lines => ({ role, lines, is_planned, title: ROLE_LABELS[role] }) as const),
   ];
 }
 
 /** Without those that say nothing new. What the seller has planned without a text stays. */
-function distinct(ideas: Idea[]): Idea[] {
+function distinct(ideas: Idea[], name: string): Idea[] {
   const said: string[] = [];
   const titles = new Set<string>();
   return ideas.filter(({ title, lines, picture, is_planned }) => {
     const isSaid = (line: string) =>
+      name.endsWith(line) ||
       said.some(other => other.includes(line) || (other.length > 3 && line.includes(other)));
     const isNew = lines.length > 0 ? picture || !lines.every(isSaid) : is_planned || !titles.has(title);
     said.push(...lines);
@@ -122,35 +130,49 @@ function distinct(ideas: Idea[]): Idea[] {
   });
 }
 
-/** Those that have photos of their own. Of others, nobody would know how they look beside each other. */
-function choice({ skus, photos }: ToldProduct): Idea[] {
-  const shown = [...Map.groupBy(skus, sku => ownPhotos(sku, photos)[0])].flatMap(([photo, rows]) =>
-    photo ? [{ photo, values: valuesOfAll(rows.map(({ text }) => text.split(/[/\s]+/))) }] : [],
+/** Beside each other, as long as each has a photo of its own. One that is missing would seem not to be on sale. */
+function choice(kind: 'main' | 'detail', { skus, photos }: ToldProduct): Idea[] {
+  const photoOf = ({ id }: ToldProduct['skus'][number]) => photos.find(({ sku_ids }) => sku_ids.includes(id));
+  if (!skus.every(photoOf)) {
+    const isList = kind === 'detail' && skus.length > 1 && skus.length <= MOST_ROWS.detail;
+    return isList ? [{ role: 'specification', title: '可选规格', lines: skus.map(({ text }) => text) }] : [];
+  }
+  const shown = [...Map.groupBy(skus, photoOf)].flatMap(([photo, rows]) =>
+    photo ? [{ photo, values: valuesOfAll(rows.map(({ text }) => text.split(/\s+/))) }] : [],
   );
-  // Of "白色 / 大号" and "蓝色 / 大号", the colours make the difference.
+  // Of "白色 大号" and "蓝色 大号", the colours make the difference.
   const same = valuesOfAll(shown.map(({ values }) => values));
-  const lines = shown.map(({ values }) => values.filter(value => !same.includes(value)).join(' / '));
+  const lines = shown.map(({ values }) => values.filter(value => !same.includes(value)).join(' '));
   const isClear = lines.every(line => line !== '') && new Set(lines).size === lines.length;
   if (!isClear || lines.length < 2 || lines.length > MOST_SPECS) return [];
-  const picture = '各款并排，角度、大小和光线一致，文字写在各自下方';
+  const picture = '各款并排，角度和光线一致，大小照实物；文字写在各自下方';
   return [{ role: 'comparison', title: '可选款式', picture, lines, photos: shown.map(({ photo }) => photo) }];
 }
 
-/** "黑色" of "黑色 / 15" and "黑色 / 16". */
+/** "黑色" of "黑色 15" and "黑色 16". */
 function valuesOfAll([first = [], ...others]: string[][]): string[] {
   return first.filter(value => others.every(values => values.includes(value)));
 }
 
-/** These need nothing but photos, and show nothing that isn't in them. */
-function views({ photos }: ToldProduct): Idea[] {
+/** These need nothing but photos, and show nothing that isn't in them. A photo that illustrates a text was shown already. */
+function views({ photos }: ToldProduct, told: Idea[]): Idea[] {
   const [main, ...others] = generalPhotos(photos);
   if (!main) return [];
+  const said = told.flatMap(({ lines }) => lines).join('；');
+  const shown = new Set([...photosNamedIn(said, photos), ...told.flatMap(idea => idea.photos ?? [])]);
+  const isShown = (photo: (typeof photos)[number]) => shown.has(photo) || said.includes(nameOf(photo));
   const view = (title: string, picture: string, ...shown: typeof photos): Idea => {
     return { role: 'detail', title, picture, lines: [], photos: shown };
   };
+  const [named = [], unnamed = []] = [true, false].map(isIt =>
+    others.filter(photo => isNamed(photo) === isIt),
+  );
   return [
-    view('使用场景', '商品正用着，地方一眼认得出', main),
-    ...others.map(photo => view(`照片 ${numberOf(photo)} 的角度`, '角度和远近照这张照片', photo)),
-    view('商品细节', '近景，做工最清楚的一处占满画面', main, ...others),
+    ...named
+      .filter(photo => !isShown(photo))
+      .map(photo => view(nameOf(photo), '照这张照片的样子拍清楚', photo)),
+    view('使用场景', '商品正用着，放在平时用它的地方', main),
+    ...unnamed.map(photo => view(`照片 ${numberOf(photo)} 的角度`, '角度和远近照这张照片', photo)),
+    ...(unnamed.length === 0 ? [view('商品细节', '近景，做工最清楚的一处占满画面', main)] : []),
   ];
 }

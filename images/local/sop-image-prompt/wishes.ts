@@ -8,7 +8,7 @@ import {
 } from '../../../contract/image-briefs.ts';
 import { shownNote, shownPrices } from './extras.ts';
 import { isNameExample } from './file-names.ts';
-import { wantedSkus } from './named-skus.ts';
+import { wantedSkus } from './named.ts';
 import type { ToldProduct } from './told-product.ts';
 
 export const COMMON_COLOR = '整套图片用同一组颜色：底色不超过两种，强调色只用一种，文字和底色反差清楚';

@@ -1,0 +1,47 @@
+import { factText } from './fact-texts.ts';
+
+/**
+ * Sellers note among the facts of a product what is for them alone: what they pay, whom they call, what came back. Neither buyers
+ * nor strangers learn it, from an image or otherwise.
+ */
+
+/** "19.9元", "活动价", "小号拿41" and "3.8一瓶", but neither "价格标签" nor "面饼4块". */
+const MONEY =
+  /[¥￥]|\d\s*(?:元(?![素硬纸])|块钱)|\d[一每]\p{Script=Han}|涨\d|(?<!评)价格?(?![值标牌签贴夹枪比格])|便宜|优惠|打[\d.]+折|[拿收批卖进报赚]\D{0,2}\d[\d.]*(?![\d.\p{L}%]|\s*[a-z%])/u;
+/** "微信chenbag88", but not "支持微信支付". */
+const CONTACT =
+  /https?:|www\.|(?<!\d)1[3-9]\d(?:[ -]?\d){8}(?!\d)|(?<!\d)0\d{2,3}-\d{7}|(?:微信|[vw]x|qq|旺旺|电话|手机)\D{0,3}[a-z\d][\w-]{4}/i;
+const TRADE =
+  /[拿进补断缺发囤供]货|供应商|厂家(?![保质])|货源|代发|批发|起[批订]|混批|库存|外箱|运费|包邮|成本|利润|佣金|1688|(?:旗舰|专营|专卖)店/;
+/** Said to whoever writes or draws. A pen can say "不能写在玻璃上". */
+const REMARK = /(?:[别勿]|不要|不能|不用|先不)再?(?:写(?!在)|说|提[到这它])/;
+
+/** "别写这个" goes with its whole sentence: nobody can print the rest of it. */
+export function isRemark(text: string): boolean {
+  return REMARK.test(text);
+}
+
+/** Whether a line of a fact is for others. */
+export function isForBuyers(line: string): boolean {
+  return ![MONEY, CONTACT, TRADE, REMARK].some(words => words.test(line));
+}
+
+/** Under such a name, nothing is told that could speak for the product. */
+const PRIVATE_NAME =
+  /价|(?<!免)费|货(?!架)|厂|店|卖(?!点)|批发|退|评|客[户服]|供应|公司|商家|成本|利润|佣金|库存|来源|链接|网址|联系|电话|微信|旺旺|地址/;
+/** A fact holds next year as well, and knows nobody. An opinion is none. */
+const DOUBTFUL =
+  /[我咱]|客[户服人]|老板|有人说|那边|群里|[去今明]年|[上这下本]个?[月周]|月[底初]|最近|目前|最(?![大小高低长短多少])/;
+
+export function hasPrivateName({ field }: { field: string }): boolean {
+  return PRIVATE_NAME.test(field);
+}
+
+/** Whether a fact that the seller has named freely is a note of their own. When in doubt it is: that costs less than telling it. */
+export function isNote(fact: { field: string; value?: unknown }): boolean {
+  const text = factText(fact.value);
+  return hasPrivateName(fact) || DOUBTFUL.test(text) || !isForBuyers(text);
+}
+
+/** Under these names, sellers praise the product. */
+export const FEATURE_NAME = /特[点色性]|卖点|功[能效]|优[点势]|好处|亮点/;

@@ -1,0 +1,149 @@
+import { factSentences } from '../../../contract/fact-pieces.ts';
+import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
+import { isForBuyers, isRemark } from '../../../contract/private-facts.ts';
+import { type ImagePromptMaterial, type InstructedJob, numberOf } from './materials.ts';
+import { isNamed, photosNamedIn } from './photos.ts';
+
+/** A brief in which each text stands where it belongs. What isn't told apart here holds for all images. */
+export type Brief = ImagePromptSettings & {
+  /** What is wanted of a single image. */
+  placed: PlacedWish[];
+  /** The images that the seller asks for. */
+  requests: string[];
+};
+
+export interface Typed {
+  brief: Brief;
+  /** What is said of a photo, by its id. */
+  notes: Map<string, string>;
+  /** What points to something that whoever draws hasn't got. */
+  lost: string[];
+}
+
+export interface PlacedWish {
+  kind: 'main' | 'detail';
+  /** From 0. */
+  index: number;
+  text: string;
+}
+
+/** "多少片写大" is said to whoever draws, and never printed. */
+const TO_DESIGNER = /写[大小上明清]|[放标印]大|突出|醒目/;
+/** "做一张尺码图", "要有一张教人怎么换的". */
+export const REQUEST = /(?<![不别勿先每][^，,]{0,6})(?:[做加画来出放]|要有?)一?[张屏]/;
+/** "参考我上次那个链接". */
+const LOST = /链接|网址|(?:参考|[照像按跟和]).*(?:上[次回]|以前|之前|原来)/;
+const ADDRESS = /https?:|www\./;
+const PLACE = /第\s*(?:([一二三四五六七八九十])|(\d+))\s*[张屏]|首[图张屏]|最后一[张屏]/;
+/** What the program asks for when the seller doesn't say anything. */
+const USUAL_PLAN = /^根据已确认商品事实/;
+
+export function sortTyped(
+  settings: ImagePromptSettings,
+  job: InstructedJob,
+  materials: ImagePromptMaterial[],
+): Typed {
+  const {
+    special = '',
+    usage = '',
+    benefits = '',
+    quantity_mode,
+    quantity_text = '',
+    photo_notes = '',
+  } = settings;
+  const [uses, aboutUses] = parted(usage);
+  const [praise, aboutPraise] = parted(benefits);
+  const isQuantitySaid = quantity_mode === '指定文字' && isSaid(quantity_text);
+  const typed = piecesOf(special);
+  const further = [
+    ...[...aboutUses, ...aboutPraise, isQuantitySaid ? quantity_text : ''],
+    ...plannedWishes(job),
+  ].filter(text => text !== '' && !special.includes(text));
+
+  const placed: PlacedWish[] = [];
+  const requests: string[] = [];
+  const lost: string[] = [];
+  const general = [...typed, ...further].filter(text => {
+    const place = placeOf(text, settings);
+    if (LOST.test(text) && !ADDRESS.test(text)) lost.push(text);
+    else if (place) placed.push({ ...place, text });
+    else if (REQUEST.test(text)) requests.push(text);
+    else return true;
+    return false;
+  });
+  const { notes, rest } = sortNotes(photo_notes, materials);
+  return {
+    brief: {
+      ...settings,
+      usage: uses,
+      benefits: praise,
+      // As long as all of it holds for all images, it stays as it was typed.
+      special: String(general) === String(typed) ? special : general.join('；'),
+      photo_notes: rest,
+      ...(isQuantitySaid && { quantity_mode: '不写', quantity_text: '' }),
+      ...{ placed, requests },
+    },
+    ...{ notes, lost },
+  };
+}
+
+function isSaid(text: string): boolean {
+  return isRemark(text) || TO_DESIGNER.test(text);
+}
+
+/** A text for images, and what was said to whoever draws. Of "别写这个", nobody needs to know what it was. */
+function parted(text: string): [open: string, said: string[]] {
+  if (!isSaid(text)) return [text, []];
+  const pieces = factSentences(text).flatMap(sentence => sentence.split(/[，,\s]+/));
+  return [
+    pieces.filter(piece => !isSaid(piece)).join('；'),
+    pieces.filter(piece => isSaid(piece) && !isRemark(piece)),
+  ];
+}
+
+/** What follows a colon belongs together. */
+function piecesOf(text: string): string[] {
+  return factSentences(text).flatMap(sentence =>
+    sentence.includes('：') ? sentence : sentence.split(/[，,]/),
+  );
+}
+
+/** What was wanted of the plan is wanted of its images. Whether they show a price, the brief says. */
+function plannedWishes(job: InstructedJob): string[] {
+  const { instruction = '', scope } = (!job.local && job.preparation.operation_plan) || {};
+  if (scope !== 'full' || USUAL_PLAN.test(instruction)) return [];
+  return piecesOf(instruction).filter(isForBuyers);
+}
+
+function placeOf(
+  text: string,
+  { main_count, include_detail }: ImagePromptSettings,
+): Omit<PlacedWish, 'text'> | undefined {
+  const kind = main_count > 0 && !text.includes('屏') ? 'main' : 'detail';
+  const index = placeIn(text, kind === 'main' ? main_count : Number.POSITIVE_INFINITY);
+  const isThere = kind === 'main' ? index < main_count : include_detail && Number.isFinite(index);
+  return index >= 0 && isThere ? { kind, index } : undefined;
+}
+
+/** From 0, or -1. */
+function placeIn(text: string, count: number): number {
+  const [found, word, digits] = PLACE.exec(text) ?? [];
+  if (!found) return -1;
+  if (word) return '一二三四五六七八九十'.indexOf(word);
+  if (digits) return Number(digits) - 1;
+  return found.startsWith('首') ? 0 : count - 1;
+}
+
+/** A sentence about a photo stands with it. There, “第2张” is a photo and no image. */
+function sortNotes(text: string, materials: ImagePromptMaterial[]): Pick<Typed, 'notes'> & { rest: string } {
+  const notes = new Map<string, string>();
+  const sentences = factSentences(text);
+  const rest = sentences.filter(sentence => {
+    const number = placeIn(sentence, Number(numberOf(materials.at(-1) ?? { file: '' }))) + 1;
+    const counted = materials.filter(material => Number(numberOf(material)) === number);
+    const meant = counted.length > 0 ? counted : photosNamedIn(sentence, materials.filter(isNamed));
+    for (const { id } of meant) notes.set(id, [notes.get(id), sentence].filter(Boolean).join('；'));
+    return meant.length === 0;
+  });
+  return { notes, rest: rest.length === sentences.length ? text : rest.join('；') };
+}
