@@ -5,9 +5,16 @@ import { factText } from './fact-texts.ts';
  * nor strangers learn it, from an image or otherwise.
  */
 
-/** "19.9元", "活动价", "小号拿41" and "3.8一瓶", but neither "价格标签" nor "面饼4块". */
+/** Sellers count with these. */
+export const MEASURE = '[个只件条支张片把块根瓶包盒袋箱罐桶台套双对副份本卷颗粒顶]';
+/** "19.9元", "活动价" and "3.8一瓶", but neither "价格标签" nor "面饼4块". */
 const MONEY =
-  /[¥￥]|\d\s*(?:元(?![素硬纸])|块钱)|\d[一每]\p{Script=Han}|涨\d|(?<!评)价格?(?![值标牌签贴夹枪比格])|便宜|优惠|打[\d.]+折|[拿收批卖进报赚]\D{0,2}\d[\d.]*(?![\d.\p{L}%]|\s*[a-z%])/u;
+  /[¥￥]|\d\s*(?:元(?![素硬纸])|块钱)|\d[一每]\p{Script=Han}|(?<!评)价格?(?![值标牌签贴夹枪比格])|便宜|优惠|打[\d.]+折/u;
+/** "小号拿41" and "涨到79", but not "进水50升". */
+const PAID = new RegExp(
+  `(?:[拿批卖报赚贵]|[收进涨]到?)\\D{0,2}\\d[\\d.]*(?![\\d.]|\\s*(?:[a-z%℃°米厘毫公分斤克吨升寸天年月周日小秒度次倍层]|${MEASURE}))`,
+  'i',
+);
 /** "微信chenbag88", but not "支持微信支付". */
 const CONTACT =
   /https?:|www\.|(?<!\d)1[3-9]\d(?:[ -]?\d){8}(?!\d)|(?<!\d)0\d{2,3}-\d{7}|(?:微信|[vw]x|qq|旺旺|电话|手机)\D{0,3}[a-z\d][\w-]{4}/i;
@@ -23,15 +30,15 @@ export function isRemark(text: string): boolean {
 
 /** Whether a line of a fact is for others. */
 export function isForBuyers(line: string): boolean {
-  return ![MONEY, CONTACT, TRADE, REMARK].some(words => words.test(line));
+  return ![MONEY, PAID, CONTACT, TRADE, REMARK].some(words => words.test(line));
 }
 
 /** Under such a name, nothing is told that could speak for the product. */
 const PRIVATE_NAME =
-  /价|(?<!免)费|货(?!架)|厂|店|卖(?!点)|批发|退|评|客[户服]|供应|公司|商家|成本|利润|佣金|库存|来源|链接|网址|联系|电话|微信|旺旺|地址/;
-/** A fact holds next year as well, and knows nobody. An opinion is none. */
+  /价|(?<!免)费|货(?!架)|厂|店|卖(?!点)|批发|上[架新]|同行|[退返]|评|客[户服]|供应|公司|商家|成本|利润|佣金|库存|来源|链接|网址|联系|电话|微信|旺旺|地址/;
+/** A fact holds next year as well. It points at nothing, and knows nobody. An opinion is none. */
 const DOUBTFUL =
-  /[我咱]|客[户服人]|老板|有人说|那边|群里|[去今明]年|[上这下本]个?[月周]|月[底初]|最近|目前|最(?![大小高低长短多少])/;
+  /[我咱]|[那这](?!么)|客[户服人]|老板|同行|隔壁|有人说|群里|[去今明]年|[上下本]个?[月周]|月[底初份]|现在|最近|目前|最(?![大小高低长短多少])/;
 
 export function hasPrivateName({ field }: { field: string }): boolean {
   return PRIVATE_NAME.test(field);

@@ -1,7 +1,7 @@
 import { factPieces, withoutBrackets } from '../../../contract/fact-pieces.ts';
 import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
-import { FEATURE_NAME, hasPrivateName, isNote } from '../../../contract/private-facts.ts';
+import { FEATURE_NAME, hasPrivateName, isNote, MEASURE } from '../../../contract/private-facts.ts';
 import { rowOf } from './rows.ts';
 
 /** The roles that are about one kind of fact, with the words by which its field is known. */
@@ -95,7 +95,7 @@ const FOR_TRADERS =
 /** One after the other. */
 const IN_TURN = /先.+再|第一[步次遍泡]|然后/;
 /** "主机1台", but not "小号1.1kg". */
-const THING = /\p{L}\s*[\d一两二三四五六]+\s*[个件块条张片只支根把瓶包盒袋本卷双对台套副份颗]$/u;
+const THING = new RegExp(`\\p{L}\\s*[\\d一两二三四五六]+\\s*${MEASURE}$`, 'u');
 
 /** Sellers name facts as they like. A warning is one under every name, and so are a promise, a measure and a packing list. */
 function topicOfValue(fact: ImageFact): Topic | undefined {

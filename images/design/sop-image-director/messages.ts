@@ -98,14 +98,9 @@ export function message(role: ImageRole, lines: string[], facts: ImageFact[], po
 }
 
 /** These facts have images of their own. */
-const SHOWN_ANYWAY: (Topic | undefined)[] = [
-  'material',
-  'usage',
-  'dimensions',
-  'steps',
-  'compatibility',
-  'package',
-];
+const SHOWN_ANYWAY: Topic[] = ['material', 'usage', 'dimensions', 'steps', 'compatibility', 'package'];
+
+const MISLEADING_ALONE: Topic[] = ['dimensions', 'steps', 'package'];
 
 /** Whether a selling point says no more than a fact that is shown anyway: "材质：棉", "适合学生" or "写生、手账都合适". */
 function onlyRepeats(text: string, fact: ImageFact): boolean {
@@ -115,7 +110,9 @@ function onlyRepeats(text: string, fact: ImageFact): boolean {
   if (topic === 'specification' && row !== text) return row !== factText(fact.value);
   if (!topic || !SHOWN_ANYWAY.includes(topic) || readableLines(topic, fact).lines.length === 0) return false;
   const told = row.replace(/^适合|都合适$/, '');
-  return told === text ? text === factText(fact.value) : says(fact.value, told);
+  // Half of the steps isn't a selling point, but one quality of a material is.
+  const isPart = told !== text || MISLEADING_ALONE.includes(topic);
+  return isPart ? says(fact.value, told) : text === factText(fact.value);
 }
 
 /** "额定功率：1200W" and "浙江台州" may be worth telling, but nobody buys for them. */

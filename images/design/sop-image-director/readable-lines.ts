@@ -2,6 +2,7 @@ import {
   factPieces,
   factRows,
   fitsLine,
+  isCounted,
   LONGEST_LINE,
   listMembers,
   roomFor,
@@ -49,7 +50,10 @@ function allLines(role: ImageRole, fact: ImageFact): string[] {
   const texts = TOLD_WHOLE.includes(role) ? tableRows(role, fact) : factPieces(fact.value);
   if (!SHOWN_SINGLY.includes(role)) return texts;
   const members = texts.flatMap(listMembers);
-  return role === 'usage' ? members : members.map(text => labelled(fact, text));
+  if (role === 'usage') return members;
+  // "充电宝1个" is clear in every list.
+  const thing = (text: string) => role === 'package' && isCounted(text) && text.replace(`${fact.field}：`, '');
+  return members.map(text => thing(text) || labelled(fact, text));
 }
 
 function tableRows(role: ImageRole, fact: ImageFact): string[] {

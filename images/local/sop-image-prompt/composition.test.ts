@@ -171,7 +171,7 @@ test('a planned image keeps its texts and the wish of the seller, and one that w
   } as never;
   const prices = { show_price: '是', price_details: '白色 29元；其他 35元' };
   const { prompt } = await instruct(job, brief('all', { main_count: 1, ...prices }));
-  assert.match(prompt, /主图第 1 张 .*按这个想法画：放在床尾。文字“装得下冬被”。照片：03。/);
+  assert.match(prompt, /主图 第 1 张 .*按这个想法画：放在床尾。文字“装得下冬被”。照片：03。/);
   assert.match(prompt, /SKU图 白色 大号：文字“白色 大号”“29元”。照片：02。/);
   assert.match(prompt, /SKU图 蓝色 大号：文字“天蓝色”“35元”。照片：03。/);
   assert.doesNotMatch(prompt, /等资料|其他 35元/);

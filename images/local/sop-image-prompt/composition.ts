@@ -1,11 +1,6 @@
-import {
-  BRIEF_LABELS,
-  type ImagePromptSettings,
-  LEFT_OPEN,
-  STYLE_LEFT_OPEN,
-} from '../../../contract/image-briefs.ts';
+import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { instructionFor, introduction, TASKS_FILE } from './instruction.ts';
+import { instructionFor, TASKS_FILE } from './instruction.ts';
 import type { ImagePromptMaterial, InstructedJob } from './materials.ts';
 import { unshownSkus } from './sku-tasks.ts';
 import { type TaskGroup, tasksFor } from './tasks.ts';
@@ -13,7 +8,7 @@ import { tasksText } from './tasks-text.ts';
 import { filledTemplate, type TemplateKind } from './templates.ts';
 import { type ToldProduct, tellProduct, withoutPrivate } from './told-product.ts';
 import { sortTyped } from './typed.ts';
-import { backgroundOf, COMMON_COLOR, COMMON_LAYOUT, type Wish, wishesOf } from './wishes.ts';
+import { backgroundOf, type Wish, wishesOf } from './wishes.ts';
 
 export interface Composition {
   prompt: string;
@@ -50,8 +45,7 @@ export async function compose({
   const { prompt, left } = instructionFor(product, groups, [...wishes, ...backgroundOf(settings)], settings);
   const files = new Map([
     [TASKS_FILE, tasksText(product, groups, wishes, settings, await rulesText(settings, readTemplate))],
-    ['商品资料.json', jsonText(productRecord(product, groups, wishes))],
-    ['制作设置.json', jsonText(labelled(introduction(product, groups, settings), settings))],
+    ['商品资料.json', JSON.stringify(productRecord(product, groups, wishes), null, 2)],
     [INSTRUCTION_FILE, prompt],
   ]);
   const unshown = settings.sku_count > 0 ? unshownSkus(product).map(({ name }) => `“${name}”`) : [];
@@ -100,54 +94,23 @@ async function rulesText(
   return filledTemplate(await readTemplate('main'), detail, settings);
 }
 
-/** For tools. People read the same in the other files. */
+/** The same for tools. */
 function productRecord(
   { name, facts, skus, materials }: ToldProduct,
   groups: TaskGroup[],
   wishes: Wish[],
 ): object {
-  const codes = new Map(skus.map(({ id, code }) => [id, code]));
+  const codesOf = (ids: string[]) => skus.filter(({ id }) => ids.includes(id)).map(({ code }) => code);
   return {
     note: `给图片工具读取，内容和“${TASKS_FILE}”相同。`,
     name,
-    ...(facts.length > 0 && {
-      confirmed_facts: facts.map(({ field, value, only }) => ({
-        ...{ field, value },
-        ...(only.length > 0 && { skus: only.map(({ code }) => code) }),
-      })),
-    }),
+    facts: facts.map(({ field, value, only }) => ({ field, value, skus: only.map(({ code }) => code) })),
     skus: skus.map(({ id: _, ...sku }) => sku),
     image_plan: groups.map(({ tasks, ...group }) => ({
       ...group,
       images: tasks.map(({ photos, ...task }) => ({ ...task, photos: photos.map(({ file }) => file) })),
     })),
-    attachments: materials.map(({ file, category, sku_ids }) => ({
-      ...{ file, category },
-      skus: sku_ids.flatMap(id => codes.get(id) ?? []),
-    })),
+    attachments: materials.map(({ file, category, sku_ids }) => ({ file, category, skus: codesOf(sku_ids) })),
     wishes: Object.fromEntries(wishes),
   };
-}
-
-/** What the seller has decided, with the words of the form. The rest is up to whoever draws. */
-function labelled(wanted: string, settings: ImagePromptSettings): object {
-  const { display_types, stagger, angles, common_color, common_layout } = settings;
-  const said = Object.entries(BRIEF_LABELS).map(([key, label]) => {
-    return [label, (settings as unknown as Record<string, string | undefined>)[key]] as const;
-  });
-  const all = [
-    ['说明', `卖家选定的设置，给图片工具读取。画图看“${TASKS_FILE}”。`],
-    ['制作内容', wanted],
-    ...said,
-    ['产品展示方式', display_types.join('、')],
-    ['错落陈列方式', stagger.join('、')],
-    ['展示角度', angles.join('、')],
-    ['共同配色要求', common_color ? COMMON_COLOR : ''],
-    ['共同构图要求', common_layout ? COMMON_LAYOUT : ''],
-  ] as const;
-  return Object.fromEntries(all.filter(([, text]) => text && text !== LEFT_OPEN && text !== STYLE_LEFT_OPEN));
-}
-
-function jsonText(value: object): string {
-  return JSON.stringify(value, null, 2);
 }

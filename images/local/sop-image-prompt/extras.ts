@@ -7,7 +7,7 @@ import type { ToldProduct } from './told-product.ts';
 import type { Brief, PlacedWish } from './typed.ts';
 
 /** "第一张要有一大串红的", but not "第三张图字写大一点". */
-const SHOWN = /(?:要有|带上|加上|露出|拍|画)(?!.*[字价])/;
+const SHOWN = /(?:要有|带上|加上|露出|看得?[到见]|拍|画)(?!.*[字价])/;
 const AGAINST = /[别不勿]/;
 
 /** What the seller wants on the images beside the planned texts. A first main image without a word stays so when others have some. */
@@ -32,6 +32,8 @@ export function withExtras(
   const priced = isPlaced ? aboutPrice.index : introducing(index => !isBarred(index));
   // One that is only for some SKUs means nothing on an image of all, unless the seller wants it there.
   const isClear = isPlaced || brief.sku_count === 0 || prices.every(({ skus }) => skus.length === 0);
+  const isComplete = (words: string[]) =>
+    (hasWords && words.length === 0) || words.some(word => word.includes(String(note)));
   return subjects.map((subject, index) => {
     const words = [
       ...(index === named && brief.show_name === '是' ? [name] : []),
@@ -41,7 +43,7 @@ export function withExtras(
     const placed = brief.placed.filter(wish => wish.kind === kind && wish.index === index);
     return {
       ...subject,
-      words: words.length > 0 || !hasWords ? [...words, ...note] : words,
+      words: isComplete(words) ? words : [...words, ...note],
       photos: [...new Set([...subject.photos, ...placed.flatMap(wish => photosFor(wish, photos))])],
       wishes: placed.map(({ text }) => text),
     };
@@ -49,9 +51,9 @@ export function withExtras(
 }
 
 function photosFor({ text }: PlacedWish, photos: ToldProduct['photos']): ToldProduct['photos'] {
-  if (!SHOWN.test(text)) return [];
   const named = photosNamedIn(text, photos);
-  return named.length > 0 ? named : generalPhotos(photos).filter(photo => !isNamed(photo));
+  const isOpen = named.length === 0 && SHOWN.test(text);
+  return isOpen ? generalPhotos(photos).filter(photo => !isNamed(photo)) : named;
 }
 
 export function shownPrices(

@@ -231,15 +231,7 @@ function nameOf({ job, preview }: Checked, most: number): string {
 
 /** A draft says itself which product it is. */
 function withDraft(job: InstructedJob, settings: ImagePromptSettings): ImagePromptSettings {
-  if (!job.local) return settings;
-  const lines = (key: 'value1' | 'contents') =>
-    job.form.skus.map(sku => `${sku.code}｜${sku[key]}`).join('\n');
-  return {
-    ...settings,
-    name: job.preparation.name,
-    specifications: lines('value1'),
-    contents: lines('contents'),
-  };
+  return job.local ? { ...settings, name: job.preparation.name } : settings;
 }
 
 function fingerprintOf(

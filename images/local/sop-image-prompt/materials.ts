@@ -42,7 +42,7 @@ const LISTED = '素材/商品图片';
 /** Only its name tells of a file in a draft what it is for. */
 const STYLE = /参考|^风格/;
 /** A photographed table. Nobody can draw a product from it, but a wristwatch isn't one. */
-const WRITTEN = /(?<![手钟怀腕秒仪电])表(?:格|[^\p{L}]*\.)|尺[寸码]图|参数|截图|说明书|清单|证书|报告/u;
+const WRITTEN = /(?<![手钟怀腕秒仪电])表(?:格|[^\p{L}]*\.)|尺[寸码]|参数|截图|说明书|清单|证书|报告/u;
 const PICTURE = /^\.(?:png|jpe?g|webp|bmp)$/i;
 
 /**

@@ -14,7 +14,7 @@ const BETWEEN_WORDS = /[\s，,、；;。：:|｜/()（）“”"_]+|(?<=\p{Scrip
 export function meant<Named>(text: string, all: Named[], nameOf: (one: Named) => string): Named[] {
   const found = all.map(one => ({ one, parts: wordsOf(nameOf(one)), words: new Set<string>() }));
   for (const word of new Set(wordsOf(text).slice(0, MOST_PARTS))) {
-    const scores = found.map(({ parts }) => Math.max(0, ...parts.map(part => likeness(word, part))));
+    const scores = found.map(({ parts }) => parts.reduce((sum, part) => sum + likeness(word, part), 0));
     const best = Math.max(...scores);
     if (best === 0 || (all.length > 1 && scores.every(score => score === best))) continue;
     for (const [index, { words }] of found.entries()) if (scores[index] === best) words.add(word);
@@ -36,7 +36,7 @@ function wordsOf(text: string): string[] {
 function likeness(word: string, part: string): number {
   const longest = sharedPart(word, part);
   const isClear = longest.length > 1 || (longest === word && (/\D/.test(word) || word === part));
-  return isClear ? longest.length - (part.length - longest.length) / (LONGEST_WORD + 1) : 0;
+  return isClear ? 1000 * longest.length - (part.length - longest.length) : 0;
 }
 
 /** The longest part that both have. "40ml" isn't a part of "640ml". */

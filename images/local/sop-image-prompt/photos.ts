@@ -4,7 +4,7 @@ import type { ImagePromptMaterial } from './materials.ts';
 import { meant } from './named.ts';
 
 /** Sellers call the photo of the whole product so. */
-const WHOLE = /正面|整体|整件|全貌|全景|全图|主图/;
+const WHOLE = /^(?:正面|整体|整件|全貌|全景|全图|主图)/;
 /** Cameras and programs name files so, and not what they show. */
 const SAYS_NOTHING = /^(?:\P{Script=Han}|微信|图片|照片|截图|未标题|未命名|副本|商品|产品|主图)*$/u;
 
@@ -29,12 +29,12 @@ export function generalPhotos(photos: ImagePromptMaterial[]): ImagePromptMateria
 
 /** Those that the seller has named after what an image says. */
 export function photosNamedIn(text: string, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
-  return meant(text, photos.filter(isNamed), nameOf);
+  return meant(text, photos.filter(isNamed), photo => `${nameOf(photo)}；${photo.note ?? ''}`);
 }
 
 /** Of the others, only somebody who looks at them knows what they show. */
 export function isNamed(photo: ImagePromptMaterial): boolean {
-  return !SAYS_NOTHING.test(nameOf(photo));
+  return !SAYS_NOTHING.test(nameOf(photo)) || Boolean(photo.note);
 }
 
 export function nameOf({ name }: ImagePromptMaterial): string {

@@ -10,7 +10,7 @@ export interface ToldPrice {
 const PRICE = /[¥￥]\s*\d[\d.,]*|\d[\d.,]*\s*(?:元|块)/;
 const ALL_PRICES = new RegExp(PRICE, 'g');
 /** In "黑的59，白的65", nothing else can be meant. */
-const BARE_PRICE = /\d(?=\s*(?:[，,、；;。\n]|$))/g;
+const BARE_PRICE = /\d(?=[\s，,、；;。]|$)/g;
 const OTHERS = /^(?:其[他它余]|全部|所有)/;
 
 /** Empty when there are too many for images. */

@@ -21,7 +21,7 @@ const SEVERAL = /[、，,+＋]/;
 
 /** Buyers compare these images with each other, so all of them are described together. */
 export function skuGroup(product: ToldProduct, brief: Brief, prices: ToldPrice[]): TaskGroup {
-  const { sku_count, sku_targets, show_name } = brief;
+  const { sku_count, sku_width, sku_height, sku_targets, show_name } = brief;
   const skus = wantedSkus(product.skus, sku_targets) ?? product.skus;
   const note = shownNote(brief);
   const wished = factSentences(brief.special).map(wish => textsFor(wish, product.skus));
@@ -30,7 +30,8 @@ export function skuGroup(product: ToldProduct, brief: Brief, prices: ToldPrice[]
   const missing = unshownSkus(product);
   return {
     kind: 'sku',
-    count: skus.length,
+    unit: '张',
+    wanted: `${skus.length * sku_count} 张SKU图（${sku_width} × ${sku_height}）`,
     common: isAlone ? COMMON_ALONE : COMMON,
     tasks: skus.map((sku, index): ImageTask => {
       const planned = product.images.find(({ kind, sku_ids }) => kind === 'sku' && sku_ids.includes(sku.id));
@@ -67,19 +68,25 @@ export function skuGroup(product: ToldProduct, brief: Brief, prices: ToldPrice[]
 /** A SKU without a photo looks like the others, unless most of them have one of their own. */
 export function unshownSkus({ skus, photos }: ToldProduct): ToldSku[] {
   const unshown = skus.filter(sku => ownPhotos(sku, photos).length === 0);
-  return unshown.length * 2 < skus.length ? unshown : [];
+  const isSeldom = unshown.length * 2 < skus.length;
+  return isSeldom ? unshown.filter(sku => partsOf(sku, photos).length === 0) : [];
 }
 
 function photosFor(sku: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
   const own = ownPhotos(sku, photos);
   // A detail doesn't show the whole product.
-  return own.every(isDetail) ? [...new Set([...photos.slice(0, 1), ...own])] : own;
+  const whole = own.every(isDetail) ? photos.slice(0, 1) : [];
+  return [...new Set([...whole, ...own, ...partsOf(sku, photos)])];
 }
 
-/** Those that show this SKU, or something that only a set has. */
-function ownPhotos({ id, contents }: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
-  const parts = SEVERAL.test(contents) ? photosNamedIn(contents, photos) : [];
-  return photos.filter(photo => photo.sku_ids.includes(id) || parts.includes(photo));
+function ownPhotos({ id }: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  return photos.filter(({ sku_ids }) => sku_ids.includes(id));
+}
+
+/** What a set has beside the product itself can have photos, too. */
+function partsOf({ name, contents }: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  const text = `${name}；${contents}`;
+  return SEVERAL.test(text) ? photosNamedIn(text, photos) : [];
 }
 
 /** Buyers choose between sets by what is in them. */

@@ -8,6 +8,7 @@ import {
   type ThemeKind,
 } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
+import { isFeature } from '../../design/sop-image-director/fact-topics.ts';
 import { isName } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { type ImagePromptMaterial, numberOf } from './materials.ts';
@@ -39,6 +40,7 @@ export interface Subject extends Pick<Idea, 'title' | 'text_source'> {
 
 /** How a silent motor or a waistband is shown, only a designer with the photos knows. */
 const OPEN = '商品占大半画面，让人一眼明白这句话';
+const UNSEEN = '没有专拍这一点的照片：商品占大半画面，靠大字说明白';
 const SCENE = '商品正用在文字说的地方，挑最好认的一处';
 const WHOLE = '整件商品入画，最好认的一面朝着镜头';
 const PICTURES: Partial<Record<ImageRole, string>> = {
@@ -62,13 +64,21 @@ const LONGEST_IN_ONE = 12;
 /** "上班" is a scene and no headline. */
 const LONGEST_SCENE = 6;
 
-export function subjectOf(idea: Idea, { photos }: ToldProduct): Subject {
-  const { title, text_source, picture, photos: chosen } = idea;
-  const usual = usualSubject(idea, photos);
+export function subjectOf(idea: Idea, { photos, facts }: ToldProduct): Subject {
+  const { role, lines, text_source, picture, photos: chosen } = idea;
+  // "可以拆下来洗" is about the lining, and only the name of the fact says so.
+  const fact = lines.length > 0 && facts.find(({ value }) => lines.every(line => value.includes(line)));
+  const about = fact && !isFeature(fact) ? fact.field : '';
+  const title = role === 'benefit' && about ? about : idea.title;
+  const usual = usualSubject(idea, photos, about);
   return { ...usual, title, text_source, picture: picture ?? usual.picture, photos: chosen ?? usual.photos };
 }
 
-function usualSubject({ role, lines }: Idea, photos: ImagePromptMaterial[]): Omit<Subject, 'title'> {
+function usualSubject(
+  { role, lines }: Idea,
+  photos: ImagePromptMaterial[],
+  about: string,
+): Omit<Subject, 'title'> {
   const { [role]: picture } = PICTURES;
   const main = photos.slice(0, 1);
   if (lines.length === 0) return { picture: picture ?? WHOLE, words: [], photos: main };
@@ -78,15 +88,15 @@ function usualSubject({ role, lines }: Idea, photos: ImagePromptMaterial[]): Omi
   const [line = '', ...others] = lines;
   const words = others.length === 0 && !fitsLine(line, LONGEST_IN_ONE) ? factPieces(line) : lines;
   if (picture && !SEARCHED.includes(role)) return { picture, words, photos: main };
-  const named = photosNamedIn(lines.join('；'), photos);
+  const named = photosNamedIn([about, ...lines].join('；'), photos);
   if (named.length > 0) {
     const place = `让照片 ${named.map(numberOf).join('、')} 拍到的那一处最显眼`;
     return { picture: picture ?? place, words, photos: [...new Set([...main, ...named])] };
   }
   const unnamed = generalPhotos(photos).filter(photo => !main.includes(photo) && !isNamed(photo));
-  const isShown = photos.length === 0 || unnamed.length > 0;
+  const open = photos.length === 0 || unnamed.length > 0 ? OPEN : UNSEEN;
   return {
-    picture: `${picture ?? (role === 'usage' ? SCENE : OPEN)}${isShown ? '' : '；没有照片专门拍这一点，靠文字说'}`,
+    picture: picture ?? (role === 'usage' ? SCENE : open),
     words,
     photos: [...main, ...unnamed.slice(0, MOST_UNNAMED)],
   };

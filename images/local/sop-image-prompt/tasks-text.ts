@@ -1,18 +1,8 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
-import { KIND_NAMES } from '../../../contract/image-suite.ts';
-import {
-  DRAWING_RULES,
-  introduction,
-  photosLine,
-  photoTexts,
-  sentence,
-  sizeOf,
-  wordsText,
-} from './instruction.ts';
+import { DRAWING_RULES, introduction, photosLine, photoTexts, sentence, wordsText } from './instruction.ts';
 import { type ImagePromptMaterial, nameIn } from './materials.ts';
-import { type ImageTask, type TaskGroup, unitOf } from './tasks.ts';
+import type { ImageTask, TaskGroup } from './tasks.ts';
 import { textRules } from './templates.ts';
-import { newTo } from './told-ideas.ts';
 import type { ToldProduct } from './told-product.ts';
 import { backgroundOf, type Wish } from './wishes.ts';
 
@@ -31,7 +21,6 @@ export function tasksText(
 ): string {
   const { name, materials, skus, facts } = product;
   const isToldOfSkus = settings.entry_mode !== 'main' && !groups.some(({ kind }) => kind === 'sku');
-  const benefits = newTo(facts, settings.benefits).join('；');
   const chapters: Chapter[] = [
     [
       '要做什么',
@@ -44,14 +33,21 @@ export function tasksText(
       ],
     ],
     // Behind dozens of images, nobody would read it before drawing the first one.
-    ['卖家的要求，和别处不一致时以这里为准', wishes.map(([label, text]) => `${label}：${text}`)],
+    ['卖家的要求，和别处不一致时以这里为准', wishes.map(labelled)],
     ['附带的文件，都在“素材”文件夹里', materials.map(material => materialLine(material, product))],
-    ...groups.map((group): Chapter => groupChapter(group, settings)),
+    ...groups.map(
+      ({ wanted, common, tasks, rest }): Chapter => [
+        wanted,
+        [
+          ...(common ? [sentence(common)] : []),
+          ...tasks.flatMap(task => taskLines(task, settings.format.toLowerCase())),
+          ...(rest ? ['', sentence(rest)] : []),
+        ],
+      ],
+    ),
     [
       '有哪些SKU',
-      isToldOfSkus
-        ? skus.map(({ code, name, contents }) => [code, name, contents].filter(Boolean).join('　'))
-        : [],
+      (isToldOfSkus ? skus : []).map(sku => [sku.code, sku.name, sku.contents].filter(Boolean).join('　')),
     ],
     [
       '商品资料，只用来看懂商品',
@@ -60,8 +56,9 @@ export function tasksText(
           const limit = only.length > 0 ? `（只有${only.map(sku => sku.name || sku.code).join('、')}）` : '';
           return `${field}：${value}${limit}`;
         }),
-        ...backgroundOf(settings).map(([label, text]) => `${label}：${text}`),
-        ...(benefits ? [`卖点：${benefits}`] : []),
+        ...backgroundOf(settings).map(labelled),
+        // Of a planned product, these only repeat the facts.
+        ...(facts.length === 0 && settings.benefits ? [`卖点：${settings.benefits}`] : []),
       ],
     ],
     ['怎么画，怎么核对', [rules]],
@@ -71,6 +68,10 @@ export function tasksText(
     `${name}：逐张要求`,
     ...filled.map(([title, lines], index) => [`${index + 1}. ${title}`, ...lines].join('\n')),
   ].join('\n\n');
+}
+
+function labelled([label, text]: Wish): string {
+  return `${label}：${text}`;
 }
 
 function materialLine(material: ImagePromptMaterial, { skus }: ToldProduct): string {
@@ -84,26 +85,6 @@ function materialLine(material: ImagePromptMaterial, { skus }: ToldProduct): str
   else if (!shows_product) told.push('核对规格和文字时看');
   if (note) told.push(`卖家说：${note}`);
   return `${nameIn(material)}　${told.join('，')}`;
-}
-
-function groupChapter(
-  { kind, count, common, tasks, rest }: TaskGroup,
-  settings: ImagePromptSettings,
-): Chapter {
-  const { format, sku_count } = settings;
-  const counts = {
-    main: `${count} 张，每张 `,
-    sku: `${count} 个SKU，各 ${sku_count} 张，每张 `,
-    detail: `${count} ${unitOf(kind)}，总共 `,
-  };
-  return [
-    `${KIND_NAMES[kind]}（${counts[kind]}${sizeOf(kind, settings)}）`,
-    [
-      ...(common ? [sentence(common)] : []),
-      ...tasks.flatMap(task => taskLines(task, format.toLowerCase())),
-      ...(rest ? ['', sentence(rest)] : []),
-    ],
-  ];
 }
 
 function taskLines(task: ImageTask, ending: string): string[] {

@@ -20,8 +20,10 @@ export interface ImageTask extends Subject {
 /** The images of one kind. */
 export interface TaskGroup {
   kind: ImageKind;
-  /** How many are wanted. There can be fewer tasks. */
-  count: number;
+  /** How many, and how large. There can be fewer tasks. */
+  wanted: string;
+  /** What one of them is called. */
+  unit: string;
   /** What holds for each of them. */
   common?: string;
   tasks: ImageTask[];
@@ -50,7 +52,7 @@ function mainGroup(
   settings: Brief,
   prices: ToldPrice[],
 ): { group: TaskGroup; ideas: Idea[] } {
-  const { main_count: count } = settings;
+  const { main_count: count, width, height } = settings;
   const { ideas, subjects } = wantedSubjects('main', () => count, product, settings);
   const tasks = withExtras('main', subjects, product, settings, prices).map((subject, index) => ({
     ...subject,
@@ -59,11 +61,12 @@ function mainGroup(
   }));
   const isShort = tasks.length < count;
   const rest = `${numbered(tasks.length + 1, count, '张')}：${MORE}；文件名接着编号`;
-  return { group: { kind: 'main', count, tasks, ...(isShort && { rest }) }, ideas };
+  const wanted = `${count} 张主图（${width} × ${height}）`;
+  return { group: { kind: 'main', unit: '张', wanted, tasks, ...(isShort && { rest }) }, ideas };
 }
 
 function detailGroup(product: ToldProduct, settings: Brief, prices: ToldPrice[], onMain?: Idea[]): TaskGroup {
-  const { sets } = settings;
+  const { sets, detail_width, detail_height } = settings;
   const screens = (planned: number) => screensOf(planned, settings);
   const { subjects: found, wanted } = wantedSubjects('detail', screens, product, settings, onMain);
   const subjects = wanted === 1 ? allInOne(product, settings) : found;
@@ -73,7 +76,8 @@ function detailGroup(product: ToldProduct, settings: Brief, prices: ToldPrice[],
   ];
   return {
     kind: 'detail',
-    count: wanted,
+    unit: '屏',
+    wanted: `${sets} 套详情长图（${detail_width} × ${detail_height}，${wanted} 屏）`,
     common: longImage(wanted, settings),
     tasks: withExtras('detail', subjects, product, settings, prices).map((subject, index) => ({
       ...subject,
@@ -122,8 +126,4 @@ function screensOf(planned: number, { detail_height, detail_width }: ImagePrompt
 /** “第 7 至 10 张”, and “第 10 张” alone. */
 export function numbered(first: number, last: number, unit: string): string {
   return first === last ? `第 ${first} ${unit}` : `第 ${first} 至 ${last} ${unit}`;
-}
-
-export function unitOf(kind: ImageKind): string {
-  return kind === 'detail' ? '屏' : '张';
 }

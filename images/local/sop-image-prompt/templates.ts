@@ -24,22 +24,19 @@ export async function readTemplate(resources: string, kind: TemplateKind): Promi
   return bytes.toString();
 }
 
+/** Two lines of a template enclose a part that only some briefs need. */
+const PART = /^<!-- (\S+) -->\n([\s\S]*?)^<!-- \/\1 -->\n/gm;
+
 /** The templates as they hold for one brief: without the parts about images that nobody asks for. */
 export function filledTemplate(main: string, detail: string, settings: ImagePromptSettings): string {
   const { main_count, sku_count } = settings;
-  const wanted: [part: string, isWanted: boolean][] = [
+  const wanted = new Map([
     ['主图', main_count > 0],
     ['SKU图', sku_count > 0],
     ['切片', isSliced(settings)],
-  ];
+  ]);
   const whole = main.replace(DETAIL_PLACE, () => detail);
-  return wanted.reduce((text, [part, isWanted]) => withPart(text, part, isWanted), whole).trim();
-}
-
-/** Two lines of the template enclose a part. */
-function withPart(text: string, name: string, isWanted: boolean): string {
-  const part = new RegExp(`^<!-- ${name} -->\n([\\s\\S]*?)^<!-- /${name} -->\n`, 'gm');
-  return text.replace(part, (_, inner) => (isWanted ? inner : ''));
+  return whole.replace(PART, (_, part, inner) => (wanted.get(part) ? inner : '')).trim();
 }
 
 /** Where one of them is wanted, it stands among the texts of its images. */

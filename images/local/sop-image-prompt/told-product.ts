@@ -5,7 +5,7 @@ import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { type ImageFact, type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
-import { isForBuyers } from '../../../contract/private-facts.ts';
+import { isForBuyers, MEASURE } from '../../../contract/private-facts.ts';
 import { isOwnNote, NAME_FIELD } from '../../design/sop-image-director/fact-topics.ts';
 import type { ImagePromptMaterial, InstructedJob, PlannedJob } from './materials.ts';
 import { skusNamedIn } from './named.ts';
@@ -124,17 +124,17 @@ function skusOf(job: InstructedJob): ToldSku[] {
     const { id, code, source_quantity: quantity, source_unit } = sku;
     const name = clearSkuText(skuImageText(sku));
     const unit = factText(source_unit);
-    // A single piece needs no word, unless it is a box or a roll.
-    const contents =
-      quantity && (unit || (quantity > 1 && !COUNT.test(name))) ? `${quantity}${unit || '件'}` : '';
+    // A single piece needs no word, and neither does a number that buyers read anyway.
+    const contents = quantity && quantity > 1 && !COUNT.test(name) ? `${quantity}${unit || '件'}` : '';
     return { ...{ id, code, name, contents }, text: withoutForbidden(name) };
   });
 }
 
-const COUNT = /[\d一两二三四五六七八九十双]\s*[片个只件条支张瓶包盒罐袋双对]/;
+const COUNT = new RegExp(`[\\d一两二三四五六七八九十双]\\s*${MEASURE}`);
 
 /** Nobody knows what "两片 / 2装" counts, and a slash is no word. */
 export function clearSkuText(text: string): string {
-  const [, named = text, count = ''] = /^(.+) \/ (\d+)装$/.exec(text) ?? [];
-  return `${named}${count && !COUNT.test(named) ? ` ${count}件` : ''}`.replaceAll(' / ', ' ');
+  const [, named = text, count = ''] = /^(.+) \/ (\d+\p{L}?)装$/u.exec(text) ?? [];
+  const isSaid = /^1\D?$|^$/.test(count) || COUNT.test(named);
+  return `${named}${isSaid ? '' : ` ${count.replace(/\d$/, '$&件')}`}`.replaceAll(' / ', ' ');
 }

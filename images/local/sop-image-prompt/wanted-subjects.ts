@@ -5,7 +5,7 @@ import { generalPhotos, isNamed, nameOf, photosNamedIn } from './photos.ts';
 import { requestedIdeas } from './requested.ts';
 import { type Idea, plannedIdea, type Subject, subjectOf } from './subjects.ts';
 import { toldIdeas } from './told-ideas.ts';
-import type { ToldProduct } from './told-product.ts';
+import type { ToldProduct, ToldSku } from './told-product.ts';
 import type { Brief } from './typed.ts';
 
 /** Read last, in this order. */
@@ -14,6 +14,7 @@ const LAST: ImageRole[] = ['specification', 'package', 'notice'];
 const FEW = 3;
 /** More of them can't be told apart beside each other. */
 const MOST_SPECS = 6;
+const MOST_ROWS = { main: 4, detail: 8 };
 
 /**
  * What the images of one kind show: first as they are planned, and then what else is known of the product. There can be fewer
@@ -27,7 +28,7 @@ export function wantedSubjects(
   elsewhere: Idea[] = [],
 ): { ideas: Idea[]; subjects: Subject[]; wanted: number } {
   const requested = requestedIdeas(kind, product, brief);
-  const known = tabled(kind, knownIdeas(kind, product, brief));
+  const known = tabled(kind, knownIdeas(kind, product, brief), product);
   const told = [...known, ...choice(kind, product), ...requested];
   const all = distinct([...told, ...views(product, told)], product.name);
   const wanted = count(all.filter(({ is_planned }) => is_planned).length);
@@ -45,7 +46,15 @@ export function wantedSubjects(
     return (role === 'benefit' || role === 'comparison' ? 2 : 3) + (isShown ? 1 : 0);
   };
   const chosen = new Set(all.toSorted((one, other) => rankOf(one) - rankOf(other)).slice(0, wanted));
-  const ideas = inReadingOrder(all.filter(idea => chosen.has(idea)));
+  // Images about the same stand together.
+  const ideas = [
+    ...Map.groupBy(
+      all.filter(idea => chosen.has(idea)),
+      ({ role }) => role,
+    ),
+  ]
+    .toSorted(([one], [other]) => LAST.indexOf(one) - LAST.indexOf(other))
+    .flatMap(([, some]) => some);
   return { ideas, subjects: ideas.map(idea => subjectOf(idea, product)), wanted };
 }
 
@@ -54,65 +63,41 @@ function knownIdeas(kind: 'main' | 'detail', product: ToldProduct, brief: Brief)
     .filter(image => image.kind === kind)
     .toSorted((one, other) => one.order - other.order)
     .map(image => plannedIdea(image, product));
+  const told = toldIdeas(kind, product, brief);
   // The planned images have introduced the product already.
-  const told = toldIdeas(kind, product, brief).filter(({ role }) => planned.length === 0 || role !== 'hero');
-  return [...planned, ...told].map(idea => withFields(idea, product));
-}
-
-/** Images about the same stand together. */
-function inReadingOrder(ideas: Idea[]): Idea[] {
-  const place = ([role]: [ImageRole, Idea[]]) => LAST.indexOf(role);
-  return [...Map.groupBy(ideas, ({ role }) => role)]
-    .toSorted((one, other) => place(one) - place(other))
-    .flatMap(([, some]) => some);
-}
-
-/** Nobody knows what "ABS" is about. */
-function withFields(idea: Idea, { facts }: ToldProduct): Idea {
-  const withField = (line: string) => {
-    const fact = /\p{Script=Han}/u.test(line) ? undefined : facts.find(({ value }) => value === line);
-    return fact ? `${fact.field}：${line}` : line;
-  };
-  return { ...idea, lines: idea.lines.map(withField) };
+  return planned.length > 0 ? [...planned, ...told.slice(1)] : told;
 }
 
 const LABELLED = /^[^：]{1,6}：/;
-/** "材质：ABS" and "材质：TPU", but not "面料：亚麻". */
-const CODE = /^[^：]{1,6}：\P{Script=Han}+$/u;
-/** "主要成份：水、香精" is read, and not looked at. */
-const INGREDIENTS = /^[^：]*[成配][分份料]：.*、/;
+/** "ABS" and "主要成份：水、香精" are read, and not looked at. */
+const READ = /^(?:[^：]{1,6}：)?\P{Script=Han}+$|^[^：]*[成配][分份料]：.*、/u;
 /** Of these, no image shows more than the text says. */
 const SAYING: ImageRole[] = ['benefit', 'compatibility', 'specification'];
 
-const MOST_ROWS = { main: 4, detail: 8 };
-
 /** "容量：500ml" says too little for an image of its own. Such facts stand together. */
-function tabled(kind: 'main' | 'detail', ideas: Idea[]): Idea[] {
-  const isFact = ({ role, lines, picture }: Idea) =>
+function tabled(kind: 'main' | 'detail', ideas: Idea[], { facts }: ToldProduct): Idea[] {
+  const isRow = ({ role, lines, picture }: Idea) =>
     !picture &&
     lines.length > 0 &&
     role !== 'dimensions' &&
-    lines.every(line => (SAYING.includes(role) ? LABELLED : CODE).test(line) || INGREDIENTS.test(line));
-  const others = ideas.filter(idea => !isFact(idea));
+    lines.every(line => READ.test(line) || (SAYING.includes(role) && LABELLED.test(line)));
+  const { true: found = [], false: others = [] } = Object.groupBy(ideas, idea => `${isRow(idea)}`);
+  const withField = (line: string) => {
+    const field = facts.find(({ value }) => value === line)?.field;
+    return field ? `${field}：${line}` : line;
+  };
+  const all = [...new Set(found.flatMap(({ lines }) => lines.map(withField)))];
   const said = others.flatMap(({ lines }) => lines);
-  const facts = ideas.filter(isFact);
-  const all = [...new Set(facts.flatMap(({ lines }) => lines))];
   // Half of a row stands in the whole one.
   const isSaid = (row: string) =>
     said.some(line => row.endsWith(line)) || all.some(other => other !== row && other.startsWith(row));
   const rows = all.filter(row => !isSaid(row));
   // On a main image, a single one doesn't sell anything.
   if (kind === 'main' && rows.length === 1) return others;
-  const is_planned = facts.some(fact => fact.is_planned);
-  const most = MOST_ROWS[kind];
-  const tables = Array.from({ length: Math.ceil(rows.length / most) }, (_, index) =>
-    rows.slice(index * most, (index + 1) * most),
-  );
   const role = 'specification';
-  return [
-    ...others,
-    ...tables.map(lines => ({ role, lines, is_planned, title: ROLE_LABELS[role] }) as const),
-  ];
+  const table = { role, title: ROLE_LABELS[role], is_planned: found.some(idea => idea.is_planned) } as const;
+  const tables = Object.values(Object.groupBy(rows, (_, index) => Math.floor(index / MOST_ROWS[kind])));
+  return [...others, ...tables.map((lines = []) => ({ ...table, lines }))];
 }
 
 /** Without those that say nothing new. What the seller has planned without a text stays. */
@@ -132,26 +117,21 @@ function distinct(ideas: Idea[], name: string): Idea[] {
 
 /** Beside each other, as long as each has a photo of its own. One that is missing would seem not to be on sale. */
 function choice(kind: 'main' | 'detail', { skus, photos }: ToldProduct): Idea[] {
-  const photoOf = ({ id }: ToldProduct['skus'][number]) => photos.find(({ sku_ids }) => sku_ids.includes(id));
-  if (!skus.every(photoOf)) {
-    const isList = kind === 'detail' && skus.length > 1 && skus.length <= MOST_ROWS.detail;
-    return isList ? [{ role: 'specification', title: '可选规格', lines: skus.map(({ text }) => text) }] : [];
-  }
-  const shown = [...Map.groupBy(skus, photoOf)].flatMap(([photo, rows]) =>
-    photo ? [{ photo, values: valuesOfAll(rows.map(({ text }) => text.split(/\s+/))) }] : [],
-  );
+  const groups = [...Map.groupBy(skus, ({ id }) => photos.find(({ sku_ids }) => sku_ids.includes(id)))];
+  const shown = groups.flatMap(([photo]) => photo ?? []);
+  const has = (word: string) => (sku: ToldSku) => sku.text.split(' ').includes(word);
   // Of "白色 大号" and "蓝色 大号", the colours make the difference.
-  const same = valuesOfAll(shown.map(({ values }) => values));
-  const lines = shown.map(({ values }) => values.filter(value => !same.includes(value)).join(' '));
+  const lines = groups.map(([, [first, ...others]]) => {
+    const words = first?.text.split(' ') ?? [];
+    return words.filter(word => others.every(has(word)) && !skus.every(has(word))).join(' ');
+  });
   const isClear = lines.every(line => line !== '') && new Set(lines).size === lines.length;
-  if (!isClear || lines.length < 2 || lines.length > MOST_SPECS) return [];
-  const picture = '各款并排，角度和光线一致，大小照实物；文字写在各自下方';
-  return [{ role: 'comparison', title: '可选款式', picture, lines, photos: shown.map(({ photo }) => photo) }];
-}
-
-/** "黑色" of "黑色 15" and "黑色 16". */
-function valuesOfAll([first = [], ...others]: string[][]): string[] {
-  return first.filter(value => others.every(values => values.includes(value)));
+  if (shown.length > 1 && shown.length === groups.length && isClear && lines.length <= MOST_SPECS) {
+    const picture = '各款并排，角度和光线一致，大小照实物；文字写在各自下方';
+    return [{ role: 'comparison', title: '可选款式', picture, lines, photos: shown }];
+  }
+  const isList = kind === 'detail' && skus.length > 1 && skus.length <= MOST_ROWS.detail;
+  return isList ? [{ role: 'specification', title: '可选规格', lines: skus.map(({ text }) => text) }] : [];
 }
 
 /** These need nothing but photos, and show nothing that isn't in them. A photo that illustrates a text was shown already. */
@@ -159,20 +139,20 @@ function views({ photos }: ToldProduct, told: Idea[]): Idea[] {
   const [main, ...others] = generalPhotos(photos);
   if (!main) return [];
   const said = told.flatMap(({ lines }) => lines).join('；');
-  const shown = new Set([...photosNamedIn(said, photos), ...told.flatMap(idea => idea.photos ?? [])]);
-  const isShown = (photo: (typeof photos)[number]) => shown.has(photo) || said.includes(nameOf(photo));
-  const view = (title: string, picture: string, ...shown: typeof photos): Idea => {
-    return { role: 'detail', title, picture, lines: [], photos: shown };
+  const shown = [...photosNamedIn(said, photos), ...told.flatMap(idea => idea.photos ?? [])];
+  const further = others.filter(photo => !shown.includes(photo) && !said.includes(nameOf(photo)));
+  const view = (title: string, picture: string, photo = main): Idea => {
+    return { role: 'detail', title, picture, lines: [], photos: [photo] };
   };
-  const [named = [], unnamed = []] = [true, false].map(isIt =>
-    others.filter(photo => isNamed(photo) === isIt),
-  );
   return [
-    ...named
-      .filter(photo => !isShown(photo))
-      .map(photo => view(nameOf(photo), '照这张照片的样子拍清楚', photo)),
-    view('使用场景', '商品正用着，放在平时用它的地方', main),
-    ...unnamed.map(photo => view(`照片 ${numberOf(photo)} 的角度`, '角度和远近照这张照片', photo)),
-    ...(unnamed.length === 0 ? [view('商品细节', '近景，做工最清楚的一处占满画面', main)] : []),
+    view('使用场景', '商品正用着，放在平时用它的地方'),
+    ...further.map(photo =>
+      view(
+        isNamed(photo) ? nameOf(photo) : `照片 ${numberOf(photo)} 的角度`,
+        '照这张照片的样子拍清楚',
+        photo,
+      ),
+    ),
+    ...(others.every(isNamed) ? [view('商品细节', '近景，做工最清楚的一处占满画面')] : []),
   ];
 }
