@@ -52,7 +52,8 @@ function allLines(role: ImageRole, fact: ImageFact): string[] {
   const members = texts.flatMap(listMembers);
   if (role === 'usage') return members;
   // "充电宝1个" is clear in every list.
-  const thing = (text: string) => role === 'package' && isCounted(text) && text.replace(`${fact.field}：`, '');
+  const thing = (text: string) =>
+    role === 'package' && isCounted(text) && text.replace(`${fact.field}：`, '');
   return members.map(text => thing(text) || labelled(fact, text));
 }
 

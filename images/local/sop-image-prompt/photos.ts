@@ -1,5 +1,6 @@
 import { parse } from 'node:path';
 import { PHOTO_ROLE_NAMES } from '../../../contract/attachments.ts';
+import { MEASURE } from '../../../contract/private-facts.ts';
 import type { ImagePromptMaterial } from './materials.ts';
 import { meant } from './named.ts';
 
@@ -27,9 +28,16 @@ export function generalPhotos(photos: ImagePromptMaterial[]): ImagePromptMateria
   return photos.filter(({ sku_ids }) => sku_ids.length === 0 || String(sku_ids) === shown);
 }
 
+/** "三个颜色" doesn't show "三个小卡子". */
+const COUNT = new RegExp(`[\\d一二两三四五六七八九十几]+${MEASURE}`, 'g');
+
 /** Those that the seller has named after what an image says. */
 export function photosNamedIn(text: string, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
-  return meant(text, photos.filter(isNamed), photo => `${nameOf(photo)}；${photo.note ?? ''}`);
+  return meant(
+    text.replace(COUNT, ' '),
+    photos.filter(isNamed),
+    photo => `${nameOf(photo)}；${photo.note ?? ''}`,
+  );
 }
 
 /** Of the others, only somebody who looks at them knows what they show. */

@@ -13,17 +13,16 @@ const ALL_PRICES = new RegExp(PRICE, 'g');
 const BARE_PRICE = /\d(?=[\s，,、；;。]|$)/g;
 const OTHERS = /^(?:其[他它余]|全部|所有)/;
 
-/** Empty when there are too many for images. */
 export function pricesIn(typed: string, skus: ToldSku[]): ToldPrice[] {
   const text = PRICE.test(typed) ? typed : typed.replace(BARE_PRICE, '$&元');
   const lines = text.split(/[\n；;。]+/).flatMap(line => {
     const parts = line.split(/[，、\s]+|,(?!\d)/).filter(part => part !== '');
     return parts.every(part => PRICE.test(part)) ? parts : [line.trim()];
   });
-  if (lines.length > MOST_PARTS) return [];
   return (
     lines
       .filter(line => line !== '')
+      .slice(0, MOST_PARTS)
       // "29元" doesn't name the size 29.
       .map(line => ({ text: line, skus: skusNamedIn(line.replaceAll(ALL_PRICES, ' '), skus) }))
   );

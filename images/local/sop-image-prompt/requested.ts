@@ -21,32 +21,21 @@ export function requestedIdeas(
   { requests, special, spec_notes, include_detail }: Brief,
 ): Idea[] {
   const documents = materials.filter(({ category }) => category === '资料');
-  const requested = [...requests, ...factSentences(special), ...factSentences(spec_notes)].flatMap(
-    (sentence): Idea[] => {
-      const own = include_detail && !sentence.includes('主图') ? 'detail' : 'main';
-      const [source] = meant(sentence, documents, nameOf);
-      const isAsked = REQUEST.test(sentence) || (source && COPIED.test(sentence));
-      if (!isAsked || own !== kind) return [];
-      const [, name, told = ''] = NAMED.exec(sentence) ?? [];
-      const title = name ?? (source ? nameOf(source) : '卖家要的图');
-      const named = photosNamedIn(sentence, photos);
-      const lines = factPieces(told);
-      if (lines.length > 0)
-        return [
-          {
-            role: topicOf({ id: '', status: 'confirmed', field: title, value: told }) ?? 'benefit',
-            title,
-            lines,
-          },
-        ];
-      return [
-        {
-          ...{ role: 'dimensions', title, lines, picture: sentence },
-          ...(source && { text_source: `照“${nameIn(source)}”抄写` }),
-          photos: source ? [source] : named.length > 0 ? named : photos.slice(0, 1),
-        },
-      ];
-    },
-  );
-  return requested.slice(0, MOST_REQUESTED);
+  const sentences = [...requests, ...factSentences(special), ...factSentences(spec_notes)];
+  const requested = sentences.map((sentence): Idea | undefined => {
+    const own = include_detail && !sentence.includes('主图') ? 'detail' : 'main';
+    const [source] = meant(sentence, documents, nameOf);
+    if (own !== kind || !(REQUEST.test(sentence) || (source && COPIED.test(sentence)))) return undefined;
+    const [, name, told = ''] = NAMED.exec(sentence) ?? [];
+    const title = name ?? (source ? nameOf(source) : '卖家要的图');
+    const lines = factPieces(told);
+    const topic = topicOf({ id: '', status: 'confirmed', field: title, value: told });
+    if (lines.length > 0) return { role: topic ?? 'benefit', title, lines };
+    const [shown = photos[0]] = source ? [source] : photosNamedIn(sentence, photos);
+    return {
+      ...{ role: 'dimensions', title, lines, picture: sentence, photos: shown ? [shown] : [] },
+      ...(source && { text_source: `照“${nameIn(source)}”抄写` }),
+    };
+  });
+  return requested.filter(idea => idea !== undefined).slice(0, MOST_REQUESTED);
 }

@@ -3,7 +3,7 @@ import type { ImageFact } from '../../../contract/image-suite.ts';
 import { NAME_FIELD, TOLD_WHOLE, TOPIC_ORDER } from '../../design/sop-image-director/fact-topics.ts';
 import { grouped, type Message, MOST_LINES, messagesOf } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
-import type { Idea } from './subjects.ts';
+import { HERO_TITLES, type Idea } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
 import type { Brief } from './typed.ts';
 
@@ -30,7 +30,7 @@ export function toldIdeas(kind: 'main' | 'detail', product: ToldProduct, brief: 
   const isObvious = ({ role, lines }: Message) => role === 'package' && lines.length === 1;
   const told = [...praise, ...pieces].filter(message => !isObvious(message));
   return [
-    { role: 'hero', title: kind === 'main' ? '标准主图' : '商品总览', lines: [] },
+    { role: 'hero', title: HERO_TITLES[kind], lines: [] },
     ...told.map(({ role, lines }) => ({ role, lines, title: ROLE_LABELS[role] })),
   ];
 }

@@ -91,28 +91,22 @@ function openImages(job: PlannedJob): ImageSlot[] {
   return ready.flatMap(image => {
     const lines = linesOf(image.copy);
     const open = lines.map(line => withoutPrivate(job, line)).filter(line => line !== '');
-    if (open.length === 0 && lines.length > 0 && image.kind !== 'sku') return [];
-    return [{ ...image, copy: open.join('\n') }];
+    const isSilent = open.length === 0 && lines.length > 0 && image.kind !== 'sku';
+    return isSilent ? [] : { ...image, copy: open.join('\n') };
   });
-}
-
-function openPart(text: string): string {
-  return isForBuyers(text) ? text : factSentences(text).filter(isForBuyers).join('；');
 }
 
 /** What the program has filled in from the product can quote a note of the seller. */
 export function withoutPrivate(job: InstructedJob, text: string): string {
-  if (job.local || text === '') return text;
+  const noted = job.local ? [] : confirmedFacts(job.preparation.facts).filter(isOwnNote);
   // A number such as a stock says nothing when it stands elsewhere.
-  const notes = confirmedFacts(job.preparation.facts)
-    .filter(isOwnNote)
-    .flatMap(({ value }) => factSentences(value))
-    .filter(note => /\p{L}{2}/u.test(note));
-  const sentences = factSentences(text);
-  const open = sentences.filter(
-    sentence => isForBuyers(sentence) && !notes.some(note => sentence.includes(note)),
-  );
-  return open.length < sentences.length ? open.join('；') : text;
+  const notes = noted.flatMap(({ value }) => factSentences(value)).filter(note => /\p{L}{2}/u.test(note));
+  return openPart(text, notes);
+}
+
+function openPart(text: string, notes: string[] = []): string {
+  const isOpen = (said: string) => isForBuyers(said) && !notes.some(note => said.includes(note));
+  return isOpen(text) ? text : factSentences(text).filter(isOpen).join('；');
 }
 
 function skusOf(job: InstructedJob): ToldSku[] {

@@ -35,6 +35,8 @@ export const REQUEST = /(?<![不别勿先每][^，,]{0,6})(?:[做加画来出放
 const LOST = /链接|网址|(?:参考|[照像按跟和]).*(?:上[次回]|以前|之前|原来|店里|那[几张个次])/;
 const ADDRESS = /https?:|www\./;
 const PLACE = /第\s*(?:([一二三四五六七八九十])|(\d+))\s*[张屏]|首[图张屏]|最后一[张屏]/;
+/** No long image has more. */
+const MOST_SCREENS = 100;
 /** What the program asks for when the seller doesn't say anything. */
 const USUAL_PLAN = /^根据已确认商品事实/;
 
@@ -43,16 +45,9 @@ export function sortTyped(
   job: InstructedJob,
   materials: ImagePromptMaterial[],
 ): Typed {
-  const {
-    special = '',
-    usage = '',
-    benefits = '',
-    quantity_mode,
-    quantity_text = '',
-    photo_notes = '',
-  } = settings;
-  const [uses, aboutUses] = parted(usage);
-  const [praise, aboutPraise] = parted(benefits);
+  const { special = '', quantity_mode, quantity_text = '' } = settings;
+  const [uses, aboutUses] = parted(settings.usage);
+  const [praise, aboutPraise] = parted(settings.benefits);
   const isQuantitySaid = quantity_mode === '指定文字' && isSaid(quantity_text);
   const typed = piecesOf(special);
   const further = [
@@ -71,7 +66,7 @@ export function sortTyped(
     else return true;
     return false;
   });
-  const { notes, rest } = sortNotes(photo_notes, materials);
+  const { notes, rest } = sortNotes(settings.photo_notes, materials);
   return {
     brief: {
       ...settings,
@@ -92,7 +87,7 @@ function isSaid(text: string): boolean {
 }
 
 /** A text for images, and what was said to whoever draws. Of "别写这个", nobody needs to know what it was. */
-function parted(text: string): [open: string, said: string[]] {
+function parted(text = ''): [open: string, said: string[]] {
   if (!isSaid(text)) return [text, []];
   const pieces = factSentences(text).flatMap(sentence => sentence.split(/[，,\s]+/));
   return [
@@ -115,14 +110,11 @@ function plannedWishes(job: InstructedJob): string[] {
   return piecesOf(instruction).filter(isForBuyers);
 }
 
-function placeOf(
-  text: string,
-  { main_count, include_detail }: ImagePromptSettings,
-): Omit<PlacedWish, 'text'> | undefined {
-  const kind = main_count > 0 && !text.includes('屏') ? 'main' : 'detail';
-  const index = placeIn(text, kind === 'main' ? main_count : Number.POSITIVE_INFINITY);
-  const isThere = kind === 'main' ? index < main_count : include_detail && Number.isFinite(index);
-  return index >= 0 && isThere ? { kind, index } : undefined;
+function placeOf(text: string, brief: ImagePromptSettings): Omit<PlacedWish, 'text'> | undefined {
+  const kind = brief.main_count > 0 && !text.includes('屏') ? 'main' : 'detail';
+  const count = { main: brief.main_count, detail: brief.include_detail ? MOST_SCREENS : 0 }[kind];
+  const index = placeIn(text, count);
+  return index >= 0 && index < count ? { kind, index } : undefined;
 }
 
 /** From 0, or -1. */
@@ -135,7 +127,10 @@ function placeIn(text: string, count: number): number {
 }
 
 /** A sentence about a photo stands with it. There, “第2张” is a photo and no image. */
-function sortNotes(text: string, materials: ImagePromptMaterial[]): Pick<Typed, 'notes'> & { rest: string } {
+function sortNotes(
+  text = '',
+  materials: ImagePromptMaterial[] = [],
+): { notes: Typed['notes']; rest: string } {
   const notes = new Map<string, string>();
   const sentences = factSentences(text);
   const rest = sentences.filter(sentence => {

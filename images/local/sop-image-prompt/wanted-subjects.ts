@@ -45,14 +45,11 @@ export function wantedSubjects(
     const isShown = lines.every(line => shown.has(line));
     return (role === 'benefit' || role === 'comparison' ? 2 : 3) + (isShown ? 1 : 0);
   };
-  const chosen = new Set(all.toSorted((one, other) => rankOf(one) - rankOf(other)).slice(0, wanted));
+  const best = all.toSorted((one, other) => rankOf(one) - rankOf(other)).slice(0, wanted);
+  const chosen = all.filter(idea => best.includes(idea));
   // Images about the same stand together.
-  const ideas = [
-    ...Map.groupBy(
-      all.filter(idea => chosen.has(idea)),
-      ({ role }) => role,
-    ),
-  ]
+  const byRole = Map.groupBy(chosen, ({ role }) => role);
+  const ideas = [...byRole]
     .toSorted(([one], [other]) => LAST.indexOf(one) - LAST.indexOf(other))
     .flatMap(([, some]) => some);
   return { ideas, subjects: ideas.map(idea => subjectOf(idea, product)), wanted };
@@ -141,11 +138,11 @@ function views({ photos }: ToldProduct, told: Idea[]): Idea[] {
   const said = told.flatMap(({ lines }) => lines).join('；');
   const shown = [...photosNamedIn(said, photos), ...told.flatMap(idea => idea.photos ?? [])];
   const further = others.filter(photo => !shown.includes(photo) && !said.includes(nameOf(photo)));
-  const view = (title: string, picture: string, photo = main): Idea => {
-    return { role: 'detail', title, picture, lines: [], photos: [photo] };
+  const view = (title: string, picture: string, ...photos: ToldProduct['photos']): Idea => {
+    return { role: 'detail', title, picture, lines: [], photos };
   };
   return [
-    view('使用场景', '商品正用着，放在平时用它的地方'),
+    view('使用场景', '商品正用着，放在平时用它的地方', main, ...further.filter(isNamed)),
     ...further.map(photo =>
       view(
         isNamed(photo) ? nameOf(photo) : `照片 ${numberOf(photo)} 的角度`,
@@ -153,6 +150,6 @@ function views({ photos }: ToldProduct, told: Idea[]): Idea[] {
         photo,
       ),
     ),
-    ...(others.every(isNamed) ? [view('商品细节', '近景，做工最清楚的一处占满画面')] : []),
+    ...(others.every(isNamed) ? [view('商品细节', '近景，做工最清楚的一处占满画面', main)] : []),
   ];
 }

@@ -6,7 +6,7 @@ import {
   SAME_AS_MAIN,
   STYLE_LEFT_OPEN,
 } from '../../../contract/image-briefs.ts';
-import { shownNote, shownPrices } from './extras.ts';
+import { shownNote } from './extras.ts';
 import { isNameExample } from './file-names.ts';
 import { wantedSkus } from './named.ts';
 import type { ToldProduct } from './told-product.ts';
@@ -33,18 +33,14 @@ export function shortAppearance({ appearance = '' }: ImagePromptSettings): strin
 /** What the seller has said beside the images themselves, the most important first. */
 export function wishesOf(settings: ImagePromptSettings, product: ToldProduct): Wish[] {
   const { sku_targets, sku_color, style, arrangement_mode, common_color, common_layout } = settings;
-  const { platform = '', price_details, quantity_text } = settings;
+  const { platform = '', quantity_text } = settings;
   const label = BRIEF_LABELS;
   const isOpenTarget = /^全部/.test(sku_targets ?? '') || wantedSkus(product.skus, sku_targets);
   const all: [string, string | undefined][] = [
     [label.appearance, shortAppearance(settings) ? '' : settings.appearance],
     ['注意和不能宣传的内容', settings.restrictions],
     ['特别要求', settings.special],
-    // These usually stand on the images.
-    [
-      '价格',
-      settings.show_price === '是' && shownPrices(product, settings).length === 0 ? price_details : '',
-    ],
+    // It usually stands on the images.
     [
       '数量说明',
       settings.quantity_mode === '指定文字' && shownNote(settings).length === 0 ? quantity_text : '',
