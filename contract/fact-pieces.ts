@@ -100,7 +100,7 @@ function hasSharedEnd(members: string[]): boolean {
 }
 
 /** "主机1台" and "长3米" are complete, whatever stands beside them. */
-export function isCounted(member: string): boolean {
+function isCounted(member: string): boolean {
   return /\p{L}.*[\d一二两三四五六七八九十]\s*\p{L}{1,2}$/u.test(withoutBrackets(member));
 }
 

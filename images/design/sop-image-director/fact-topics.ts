@@ -95,7 +95,7 @@ const FOR_TRADERS =
 /** One after the other. */
 const IN_TURN = /先.+再|第一[步次遍泡]|然后/;
 /** "主机1台", but not "小号1.1kg". */
-const THING = new RegExp(`\\p{L}\\s*[\\d一两二三四五六]+\\s*${MEASURE}$`, 'u');
+export const THING = new RegExp(`\\p{L}\\s*[\\d一两二三四五六]+\\s*${MEASURE}$`, 'u');
 
 /** Sellers name facts as they like. A warning is one under every name, and so are a promise, a measure and a packing list. */
 function topicOfValue(fact: ImageFact): Topic | undefined {

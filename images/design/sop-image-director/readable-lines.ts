@@ -2,7 +2,6 @@ import {
   factPieces,
   factRows,
   fitsLine,
-  isCounted,
   LONGEST_LINE,
   listMembers,
   roomFor,
@@ -10,7 +9,7 @@ import {
 import { forbiddenWordIn } from '../../../contract/forbidden-words.ts';
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
 import { isForBuyers } from '../../../contract/private-facts.ts';
-import { isForbidden, SHOWN_SINGLY, TOLD_WHOLE, topicOf } from './fact-topics.ts';
+import { isForbidden, SHOWN_SINGLY, THING, TOLD_WHOLE, topicOf } from './fact-topics.ts';
 import { LONGEST_ROW, labelled, rowOf } from './rows.ts';
 
 /** In characters, like the longest line. */
@@ -53,7 +52,7 @@ function allLines(role: ImageRole, fact: ImageFact): string[] {
   if (role === 'usage') return members;
   // "充电宝1个" is clear in every list.
   const thing = (text: string) =>
-    role === 'package' && isCounted(text) && text.replace(`${fact.field}：`, '');
+    role === 'package' && THING.test(text) && text.replace(`${fact.field}：`, '');
   return members.map(text => thing(text) || labelled(fact, text));
 }
 

@@ -64,15 +64,15 @@ export function skusNamedIn(text: string, skus: ToldSku[]): ToldSku[] {
 }
 
 /** What "写上几岁玩：12片3岁，20片4岁" says of each SKU. */
-export function textsFor(wish: string, skus: ToldSku[]): Map<ToldSku, string> {
-  const [, said = ''] = /写.*：(.+)/.exec(wish) ?? [];
-  const told = said.split(/[，,、\s]+/).flatMap(part => {
+export function textsFor(wish: string, skus: ToldSku[]): [sku: ToldSku, text: string][] {
+  const [, said = ''] = /写[^：]{0,20}：(.+)/.exec(wish) ?? [];
+  const parts = said.split(/[，,、\s]+/).slice(0, MOST_PARTS);
+  return parts.flatMap(part => {
     const [sku, ...others] = skusNamedIn(part, skus);
     if (!sku || others.length > 0) return [];
     const text = part.replace(sharedPart(part, sku.name), '').replace(/^[的是写]+/, '');
-    return text ? [[sku, text] as const] : [];
+    return text ? [[sku, text]] : [];
   });
-  return new Map(told);
 }
 
 /** "A1" isn't in "A12". */

@@ -24,7 +24,7 @@ export function skuGroup(product: ToldProduct, brief: Brief, prices: ToldPrice[]
   const { sku_count, sku_width, sku_height, sku_targets, show_name } = brief;
   const skus = wantedSkus(product.skus, sku_targets) ?? product.skus;
   const note = shownNote(brief);
-  const wished = factSentences(brief.special).map(wish => textsFor(wish, product.skus));
+  const wished = factSentences(brief.special).flatMap(wish => textsFor(wish, product.skus));
   // Nobody has to choose it, and every photo shows it.
   const isAlone = product.skus.length === 1;
   const missing = unshownSkus(product);
@@ -43,7 +43,7 @@ export function skuGroup(product: ToldProduct, brief: Brief, prices: ToldPrice[]
       ];
       const extras = [
         ...(isSet(sku) ? [sku.contents] : []),
-        ...wished.flatMap(texts => texts.get(sku) ?? []),
+        ...wished.flatMap(([named, text]) => (named === sku ? text : [])),
         ...pricesOf(sku, prices).map(priceAlone),
         ...note,
       ];

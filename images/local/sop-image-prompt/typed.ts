@@ -32,9 +32,11 @@ const TO_DESIGNER = /写[大小上明清]|[放标印]大|突出|醒目|[我咱]/
 /** "做一张尺码图", "要有一张教人怎么换的". */
 export const REQUEST = /(?<![不别勿先每][^，,]{0,6})(?:[做加画来出放]|要有?)一?[张屏]/;
 /** "参考我上次那个链接". */
-const LOST = /链接|网址|(?:参考|[照像按跟和]).*(?:上[次回]|以前|之前|原来|店里|那[几张个次])/;
+const LOST = /链接|网址|(?:参考|[照像按跟和]).{0,10}(?:上[次回]|以前|之前|原来|店里|那[几张个次])/;
 const ADDRESS = /https?:|www\./;
 const PLACE = /第\s*(?:([一二三四五六七八九十])|(\d+))\s*[张屏]|首[图张屏]|最后一[张屏]/;
+/** Nobody says more of their photos, and each is compared with all of them. */
+const MOST_NOTES = 100;
 /** No long image has more. */
 const MOST_SCREENS = 100;
 /** What the program asks for when the seller doesn't say anything. */
@@ -50,10 +52,13 @@ export function sortTyped(
   const [praise, aboutPraise] = parted(settings.benefits);
   const isQuantitySaid = quantity_mode === '指定文字' && isSaid(quantity_text);
   const typed = piecesOf(special);
-  const further = [
-    ...[...aboutUses, ...aboutPraise, isQuantitySaid ? quantity_text : ''],
+  const elsewhere = [
+    ...aboutUses,
+    ...aboutPraise,
+    ...(isQuantitySaid ? [quantity_text] : []),
     ...plannedWishes(job),
-  ].filter(text => text !== '' && !special.includes(text));
+  ];
+  const further = [...new Set(elsewhere)].filter(text => !special.includes(text));
 
   const placed: PlacedWish[] = [];
   const requests: string[] = [];
@@ -133,7 +138,8 @@ function sortNotes(
 ): { notes: Typed['notes']; rest: string } {
   const notes = new Map<string, string>();
   const sentences = factSentences(text);
-  const rest = sentences.filter(sentence => {
+  const rest = sentences.filter((sentence, index) => {
+    if (index >= MOST_NOTES) return true;
     const number = placeIn(sentence, Number(numberOf(materials.at(-1) ?? { file: '' }))) + 1;
     const counted = materials.filter(material => Number(numberOf(material)) === number);
     const meant = counted.length > 0 ? counted : photosNamedIn(sentence, materials.filter(isNamed));
