@@ -98,7 +98,9 @@ function productRecord(
   return {
     note: `给图片工具读取，内容和“${TASKS_FILE}”相同。`,
     name,
-    facts: facts.map(({ field, value, only }) => ({ field, value, skus: only.map(({ code }) => code) })),
+    ...(facts.length > 0 && {
+      facts: facts.map(({ field, value, only }) => ({ field, value, skus: only.map(({ code }) => code) })),
+    }),
     skus: skus.map(({ id: _, ...sku }) => sku),
     image_plan: groups.map(({ tasks, ...group }) => ({
       ...group,

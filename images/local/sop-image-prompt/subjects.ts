@@ -120,7 +120,8 @@ export function plannedIdea(image: ImageSlot, { name, photos, materials }: ToldP
     template_id === 'T1' && T1,
     detail_type === 'D5' && SPECS,
     image_type === 'standard_hero' && `${WHOLE}；背景${GROUNDS[background] ?? '纯白'}`,
-    !planned && scene,
+    // Of other images, it is only a name.
+    !planned && /\p{Script=Han}/u.test(scene) && scene,
   ];
   const chosen = reference_ids.flatMap(id => materials.find(material => material.id === id) ?? []);
   const main = recipe.planning_primary_asset_id ?? image.planning_primary_asset_id ?? photos[0]?.id;

@@ -123,12 +123,16 @@ function choice(kind: 'main' | 'detail', { skus, photos }: ToldProduct): Idea[] 
     return words.filter(word => others.every(has(word)) && !skus.every(has(word))).join(' ');
   });
   const isClear = lines.every(line => line !== '') && new Set(lines).size === lines.length;
-  if (shown.length > 1 && shown.length === groups.length && isClear && lines.length <= MOST_SPECS) {
-    const picture = '各款并排，角度和光线一致，大小照实物；文字写在各自下方';
-    return [{ role: 'comparison', title: '可选款式', picture, lines, photos: shown }];
-  }
+  const picture = '各款并排，角度和光线一致，大小照实物；文字写在各自下方';
+  const comparison = { role: 'comparison', title: '可选款式', picture, photos: shown } as const;
+  if (shown.length > 1 && shown.length === groups.length && isClear && lines.length <= MOST_SPECS)
+    return [{ ...comparison, lines }];
+  const texts = skus.map(({ text }) => text);
+  // One photo can show them all.
+  if (shown.length === 1 && groups.length === 1 && skus.length > 1 && skus.length <= MOST_SPECS)
+    return [{ ...comparison, lines: texts }];
   const isList = kind === 'detail' && skus.length > 1 && skus.length <= MOST_ROWS.detail;
-  return isList ? [{ role: 'specification', title: '可选规格', lines: skus.map(({ text }) => text) }] : [];
+  return isList ? [{ role: 'specification', title: '可选规格', lines: texts }] : [];
 }
 
 /** These need nothing but photos, and show nothing that isn't in them. A photo that illustrates a text was shown already. */
