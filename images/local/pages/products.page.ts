@@ -42,6 +42,11 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
   const LEAST_FLOOR = 0.08;
   /** A close-up shows enough without the outermost part of its photo. */
   const OUTERMOST = 0.1;
+  /**
+   * A shadow lies in the lowest part of a picture, and lets through about half of what is below it, but for a thin edge at the
+   * product. Above it are only grains. All as shares of the height, and of what can't be seen through.
+   */
+  const SHADOW = { from: 0.6, most: 144, edge: 0.04, grain: 8, dust: 0.01 };
 
   /**
    * `region` is the part of the photo that is shown. The product goes on beyond it, so it isn't cut out. With `isOnColor`, white
@@ -63,9 +68,33 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
   /** What was cut out is shown as a whole, and anything else in a frame. */
   function shownProduct({ picture, bounds_kind }: Pick<Subject, 'picture' | 'bounds_kind'>): ShownProduct {
     const isFramed = bounds_kind === 'conservative_full_frame';
-    const all = { x: 0, y: 0, width: picture.width, height: picture.height };
-    const frame = isFramed ? frameOf(picture) : { core: all, reach: all };
-    return { picture, isFramed, isClean: bounds_kind === 'alpha_visible', ...frame };
+    const isClean = bounds_kind === 'alpha_visible';
+    if (isFramed) return { picture, isFramed, isClean, ...frameOf(picture) };
+    const centred = withEvenSides(picture);
+    const all = { x: 0, y: 0, width: centred.width, height: centred.height };
+    return { picture: centred, isFramed, isClean, core: all, reach: all };
+  }
+
+  /** A shadow falls to one side. With as much room at the other one, the product itself is in the middle. */
+  function withEvenSides(picture: HTMLCanvasElement): HTMLCanvasElement {
+    const { width, height } = picture;
+    const data = picture.getContext('2d')?.getImageData(0, 0, width, height).data ?? [];
+    const isProduct = (x: number) => {
+      let [high, low] = [0, 0];
+      for (let y = 0; y < height; y += 1) {
+        const alpha = Number(data[(y * width + x) * 4 + 3]);
+        if (y < height * SHADOW.from) high += Number(alpha > SHADOW.grain);
+        else low += Number(alpha > SHADOW.most);
+      }
+      return high > height * SHADOW.dust || low > height * SHADOW.edge;
+    };
+    const columns = [...Array(width).keys()];
+    const left = Math.max(0, columns.findIndex(isProduct));
+    const right = width - 1 - columns.findLastIndex(isProduct);
+    if (left === right || right === width) return picture;
+    const even = newCanvas(width + Math.abs(left - right), height);
+    even.pen.drawImage(picture, Math.max(0, right - left), 0);
+    return even.canvas;
   }
 
   function partOf(
