@@ -90,6 +90,11 @@ export default async function drawDetail(
   pen.imageSmoothingQuality = 'high';
   const product = await loadProduct(photo, { region: crop, isOnColor: background !== undefined });
   const { isFramed, isClean } = product;
+  if (background && isFramed)
+    throw refusal(
+      'product_not_cut_out',
+      '照片里的商品抠不出来，放不到AI画的背景前。请换一张透明底或轮廓清楚的白底照片，或改用“本机绘制背景”',
+    );
   const palette = paletteOf(subjectOf(await loadPicture(colors)).picture);
   const [strong, soft, other] = palette.grounds as [Ground, Ground, Ground];
   const plain: Ground = { color: style.background, ink: palette.ink, quiet: strong.color };
@@ -138,14 +143,17 @@ export default async function drawDetail(
     const place = { x: EDGE, y: bottom + gap, width: COLUMN, height: productBottom - bottom - gap };
     if (!isStaged) return drawProduct(place);
     // Any product can be seen on a light ground. What the program cuts from white needs white around it.
-    if (background) await drawBackground(background, place);
-    else if (!isClean || ground === strong) fillBox(pen, place, style.background, CORNER);
-    return drawProduct({
+    if (background) {
+      const height = HEIGHT - BOX_EDGE - place.y;
+      await drawBackground(background, { x: BOX_EDGE, y: place.y, width: WIDTH - 2 * BOX_EDGE, height });
+    } else if (!isClean || ground === strong) fillBox(pen, place, style.background, CORNER);
+    const free = {
       x: place.x + stagePadding,
       y: place.y + stagePadding,
       width: place.width - 2 * stagePadding,
       height: place.height - 2 * stagePadding,
-    });
+    };
+    return drawProduct(free, background !== undefined);
   }
 
   /** In one piece, or a clause in large letters and the rest. */
@@ -291,11 +299,13 @@ export default async function drawDetail(
     return Math.ceil(Math.min(min * HEIGHT, (min * WIDTH * height) / width));
   }
 
-  function drawProduct(place: Rect): Rect {
+  /** In a room, things don't float: they stand at the lower edge of their place. */
+  function drawProduct(place: Rect, isStanding = false): Rect {
     const { min, max } = style.subject_ratio;
     const most = { width: Math.min(max * WIDTH, WIDTH - 2 * marginOf(WIDTH)), height: max * HEIGHT };
     const sharpest = Math.max(LARGEST_SCALE, leastHeight() / product.core.height);
     const rect = placeIn(product, place, most, sharpest);
+    if (isStanding) rect.y = place.y + place.height - rect.height;
     if (Math.max(rect.width / WIDTH, rect.height / HEIGHT) < min - 1 / WIDTH) throw noRoom(true);
     if (isFramed) {
       // Otherwise a photo on white would have no end.
