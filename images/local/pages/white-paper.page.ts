@@ -88,7 +88,15 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
     // Nobody can tell a white product from grey paper everywhere, nor from its own shadow.
     const isVague = hasWhiteProduct && hasShadows(cells, distance, plain);
     if (hasWhiteProduct && (isDim || (isOnColor && isVague))) return undefined;
-    if (isDim || !(isOnColor || hasWhiteProduct)) addHoles(cells, relief, distance, plain);
+    if (isDim || !(isOnColor || hasWhiteProduct)) {
+      const holes = holesIn(cells, relief, distance, plain);
+      // A shadow can fall into a hole, too, as under a ring.
+      if (holes.length > 0) {
+        const found = spreadPaper(cells, relief, [...start, ...holes], plain);
+        for (const [cell, steps] of found.entries()) if (steps === 0) distance[cell] = 0;
+        for (const cell of holes) distance[cell] = 0;
+      }
+    }
     const reached = edge.filter(cell => touchesPaper(cells, distance, cell));
     if (reached.length < edge.length * PAPER_AT_EDGE) return undefined;
     const { white } = plain;
@@ -273,24 +281,25 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
    * Paper can also be seen through the product, as in the handle of a mug. It is as light as the rest, and empty: a label has a
    * print on it.
    */
-  function addHoles(
+  function holesIn(
     cells: Cells,
     relief: Float32Array,
     distance: Uint8Array,
     { steadiness, tint, white }: Plain,
-  ): void {
+  ): number[] {
     const isLikePaper = (cell: number) =>
       Math.abs(Number(white[cell]) - Number(cells.light[cell])) <= steadiness + 3 &&
       !isTinted(cells, cell, tint, 4);
     const product = distance.reduce((count, steps) => count + Number(steps !== 0), 0);
     const flat = areasOf(cells, cell => distance[cell] !== 0 && Number(relief[cell]) <= steadiness);
-    for (const area of flat) {
-      const isHole =
-        area.length > product * SMALLEST_HOLE &&
-        area.filter(isLikePaper).length > area.length * 0.9 &&
-        isEmpty(cells, area);
-      if (isHole) for (const cell of area) distance[cell] = 0;
-    }
+    return flat
+      .filter(
+        area =>
+          area.length > product * SMALLEST_HOLE &&
+          area.filter(isLikePaper).length > area.length * 0.9 &&
+          isEmpty(cells, area),
+      )
+      .flat();
   }
 
   /** Whether nothing else lies within an area. */
@@ -365,5 +374,5 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
     });
   }
 
-  return { FAR, findPaper, contrastsOf };
+  return { FAR, DUST_CELLS, findPaper, contrastsOf };
 }
