@@ -28,6 +28,8 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
   const SMALL = 192;
   /** Two pixels of it differ more than this where a thing begins, and less on a wall. */
   const EDGE_STEP = 6;
+  /** White things on white paper differ by less. There it is a multiple of what is usual in the picture, and at least the second. */
+  const EVEN = { times: 4, least: 3 };
   /** Fewer such pixels in a line are dust. */
   const DUST = 2;
   /** What is as near to the edge goes on beyond it. */
@@ -160,19 +162,24 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
         Math.abs(Number(data[one * 4 + channel]) - Number(data[other * 4 + channel]));
       return Math.max(by(0), by(1), by(2));
     };
-    return { width, height, scale, difference };
+    const differences = Array.from({ length: width * height - 2 }, (_, pixel) =>
+      difference(pixel, pixel + 2),
+    );
+    const usual = Number(differences.toSorted((a, b) => a - b)[differences.length >> 1]);
+    const edge = Math.min(EDGE_STEP, Math.max(EVEN.least, usual * EVEN.times));
+    return { width, height, scale, edge, difference };
   }
 
   /**
    * What stands in front of a wall. Walls and floors are nearly the same from left to right, and things aren't. On a table of
    * wood, or in a meadow, that is the whole picture.
    */
-  function standoutIn({ width, height, scale, difference }: ReturnType<typeof smallOf>): Rect {
+  function standoutIn({ width, height, scale, edge, difference }: ReturnType<typeof smallOf>): Rect {
     const columns = new Uint16Array(width);
     const rows = new Uint16Array(height);
     for (let y = 0; y < height; y += 1)
       for (let x = 2; x < width; x += 1) {
-        if (difference(y * width + x, y * width + x - 2) <= EDGE_STEP) continue;
+        if (difference(y * width + x, y * width + x - 2) <= edge) continue;
         columns[x - 1] = Number(columns[x - 1]) + 1;
         rows[y] = Number(rows[y]) + 1;
       }
