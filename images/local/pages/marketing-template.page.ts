@@ -35,10 +35,10 @@ export default async function drawTemplate(
   const CARD_WIDTH = (TEXT_WIDTH - 2 * CARD_GAP) / 3;
   const CARD_CORNER = 20;
   /** The heights of the cards' photos, and how much of the image the product should fill beside them. */
-  const CARD_HEIGHTS = [230, 210, 190, 170, 150];
-  const USUAL_SHARE = 0.36;
+  const CARD_HEIGHTS = [230, 210, 190, 170];
+  const USUAL_SHARE = 0.37;
   /** Only for stores that want a large product: on a phone, nobody sees what such a photo shows. */
-  const SMALL_CARDS = [130, 110, 90];
+  const SMALL_CARDS = [150, 130, 110, 90];
   /** As much of the height of a photo is seen in a wide frame. */
   const LEAST_SEEN = 0.85;
   /** A label in one line leaves more room for the pictures, down to letters of this size. */
