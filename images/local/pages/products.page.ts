@@ -67,12 +67,15 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
     return shownProduct(subjectOf(whole, { isOnColor }));
   }
 
-  /** What was cut out is shown as a whole, and anything else in a frame. */
-  function shownProduct({ picture, bounds_kind }: Pick<Subject, 'picture' | 'bounds_kind'>): ShownProduct {
+  /** What was cut out is shown as a whole, and anything else in a frame. Several of them don't each have to be in the middle. */
+  function shownProduct(
+    { picture, bounds_kind }: Pick<Subject, 'picture' | 'bounds_kind'>,
+    isAlone = true,
+  ): ShownProduct {
     const isFramed = bounds_kind === 'conservative_full_frame';
     const isClean = bounds_kind === 'alpha_visible';
     if (isFramed) return { picture, isFramed, isClean, ...frameOf(picture) };
-    const centred = withEvenSides(picture);
+    const centred = isAlone ? withEvenSides(picture) : picture;
     const all = { x: 0, y: 0, width: centred.width, height: centred.height };
     return { picture: centred, isFramed, isClean, core: all, reach: all };
   }
