@@ -229,17 +229,9 @@ function nameOf({ job, preview }: Checked, most: number): string {
   return `${product}-${imagePromptModeLabels[preview.mode]}`;
 }
 
-/** A draft says itself which product it is. */
+/** A draft says itself which product it is, and which SKUs it has. */
 function withDraft(job: InstructedJob, settings: ImagePromptSettings): ImagePromptSettings {
-  if (!job.local) return settings;
-  const lines = (key: 'value1' | 'contents') =>
-    job.form.skus.map(sku => `${sku.code}｜${sku[key]}`).join('\n');
-  return {
-    ...settings,
-    name: job.preparation.name,
-    specifications: lines('value1'),
-    contents: lines('contents'),
-  };
+  return job.local ? { ...settings, name: job.preparation.name, specifications: '', contents: '' } : settings;
 }
 
 function fingerprintOf({ files }: Composition, materials: ImagePromptMaterial[]): string {
