@@ -64,10 +64,12 @@ test('an instruction has at most 2000 characters, and what is left out stands wh
 });
 
 test('what the seller types stays as it is', async () => {
-  const special = '$& $1 【格式】 <!-- SKU图 --> 其余直接安排：\n第二行';
+  const special = '$& $1 【格式】 <!-- SKU图 --> 其余直接安排：\n9. 第二行';
   const { prompt, files } = await instruct(draft('杯子', ['1.jpg']), brief('main', { special }));
   assert.ok(prompt.includes(special));
   assert.match(files.get('本次执行要求.md') ?? '', /格式PNG，不写价格/);
+  // A line of its own isn't one of the numbered chapters.
+  assert.match(files.get('逐张要求.txt') ?? '', /^　+9\. 第二行$/m);
 });
 
 test('a draft of three photos says for each image what it is drawn from', async () => {
