@@ -51,6 +51,12 @@ export function listMaterials(job: InstructedJob): ImagePromptMaterial[] {
   }));
 }
 
+/** Empty for what Windows might read as something else than the end of a name. */
+export function extensionOf(name: string): string {
+  const extension = extname(name);
+  return /^\.[\da-z]{1,10}$/i.test(extension) ? extension : '';
+}
+
 export function isPicture(file: string): boolean {
   return PICTURE.test(extname(file));
 }
@@ -67,7 +73,7 @@ export function nameIn({ file }: Pick<ImagePromptMaterial, 'file'>): string {
 type Listed = Omit<ImagePromptMaterial, 'file'> & { folder: string };
 
 function fileName(number: number, { name, category }: Pick<Listed, 'name' | 'category'>): string {
-  const extension = extname(name);
+  const extension = extensionOf(name);
   const stem = fileNameFrom(name.slice(0, name.length - extension.length), 40);
   return `${String(number).padStart(2, '0')}_${[category, stem].filter(Boolean).join('_')}${extension.toLowerCase()}`;
 }
