@@ -218,10 +218,13 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     }
   }
 
-  /** Whether an earlier save was stored although its answer was lost. Then the next one has to name the newer revision. */
+  /**
+   * Whether an earlier save was stored, or files were added, although the answer was lost. Then the next save has to name the
+   * newer revision.
+   */
   async function hasArrived(draft: LocalPromptJob): Promise<boolean> {
     const stored = await answerOf(instruct({ action: 'local_load' }, READ_LIMIT).catch(() => null));
-    const isOurs = unanswered.some(sent => stored && isStoredIn(stored, sent));
+    const isOurs = [typedIn(draft), ...unanswered].some(known => stored && isStoredIn(stored, known));
     if (stored?.id !== draft.id || stored.revision <= draft.revision || !isOurs) return false;
     change({ draft: stored });
     return true;
