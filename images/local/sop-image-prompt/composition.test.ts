@@ -73,7 +73,7 @@ test('what the seller types stays as it is', async () => {
 });
 
 test('a draft of three photos says for each image what it is drawn from', async () => {
-  const job = draft('饭盒', ['提手.jpg', '正面.jpg', '规格表.jpg']);
+  const job = draft('饭盒', ['提手.jpg', '正面.heic', '规格表.jpg']);
   const { prompt } = await instruct(
     job,
     brief('main', { main_count: 8, benefits: '提手可折叠；全网最低价' }),
@@ -81,7 +81,7 @@ test('a draft of three photos says for each image what it is drawn from', async 
   const images = prompt.split('\n').filter(line => /^第 \d+ 张/.test(line));
   assert.equal(images.length, 8);
   for (const line of images) assert.match(line, /(?:不加文字|文字“.+”)。照片：0[12](?:、01)?。$/, line);
-  assert.match(prompt, /商品以“02_照片_正面.jpg”为准/);
+  assert.match(prompt, /商品以“02_照片_正面.heic”为准/);
   assert.match(prompt, /文字“提手可折叠”。照片：02、01。/);
   assert.doesNotMatch(prompt, /文字“全网最低价”/);
   const titles = images.map(line => line.replace(/^第 \d+ 张 (.+?)：.*/, '$1'));

@@ -2,6 +2,7 @@ import { extname } from 'node:path';
 import { PHOTO_ROLE_NAMES, type PhotoRole } from '../../../contract/attachments.ts';
 import { type DraftAsset, type DraftSku, skuLabel } from '../../../contract/drafts.ts';
 import type { LocalPromptJob } from '../../../contract/image-briefs.ts';
+import { PICTURE_EXTENSIONS } from '../../../contract/image-formats.ts';
 import { KIND_NAMES } from '../../../contract/image-suite.ts';
 import type { JobView } from '../../../contract/listing-jobs.ts';
 import { photoId, photoOfSku, photosOf, showsProduct } from '../../../contract/product-photos.ts';
@@ -37,7 +38,6 @@ export interface MaterialSource {
 
 const PHOTOS = '素材/附件';
 const LISTED = '素材/商品图片';
-const PICTURE = /^\.(?:png|jpe?g|webp|bmp)$/i;
 
 /**
  * The files that belong to an instruction. Whoever gets them is a stranger: of a planned product, these are its pictures only.
@@ -57,8 +57,9 @@ export function extensionOf(name: string): string {
   return /^\.[\da-z]{1,10}$/i.test(extension) ? extension : '';
 }
 
+/** Whoever draws can open more formats than the program, such as the photos of phones. */
 export function isPicture(file: string): boolean {
-  return PICTURE.test(extname(file));
+  return PICTURE_EXTENSIONS.includes(extname(file).slice(1).toLowerCase());
 }
 
 /** The number by which an instruction names a file. */
