@@ -210,7 +210,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
       const { local_job } = answer;
       unanswered = [];
       change({ stored: brief });
-      if (local_job && draft) takeDraft({ ...local_job, preparation: withPictures(local_job, draft) }, local);
+      if (local_job && draft) takeDraft(local_job, local);
       return answer;
     } catch (failure) {
       if (!draft || state().draft !== draft || !(await hasArrived(draft))) throw failure;
@@ -400,13 +400,6 @@ function typedIn({ preparation, sku_text }: LocalPromptJob): LocalForm {
 /** Blanks around a text aren't stored. */
 function isStoredIn(draft: LocalPromptJob, { name, sku_text }: LocalForm): boolean {
   return draft.preparation.name === name.trim() && draft.sku_text === sku_text.trim();
-}
-
-/** Only some answers have them. */
-function withPictures({ preparation }: LocalPromptJob, before: LocalPromptJob) {
-  const known = new Map(before.preparation.attachments.map(({ id, thumbnail }) => [id, thumbnail]));
-  const attachments = preparation.attachments.map(file => ({ thumbnail: known.get(file.id), ...file }));
-  return { ...preparation, attachments };
 }
 
 async function readDraft(fresh: boolean): Promise<LocalPromptJob> {
