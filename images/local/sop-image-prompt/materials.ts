@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
 import { PHOTO_ROLE_NAMES, type PhotoRole } from '../../../contract/attachments.ts';
-import { type DraftAsset, type DraftSku, skuLabel } from '../../../contract/drafts.ts';
+import type { DraftAsset } from '../../../contract/drafts.ts';
 import type { LocalPromptJob } from '../../../contract/image-briefs.ts';
 import { PICTURE_EXTENSIONS } from '../../../contract/image-formats.ts';
 import { KIND_NAMES } from '../../../contract/image-suite.ts';
@@ -119,12 +119,4 @@ function listedImages(job: PlannedJob): Listed[] {
     sku_ids: job.form?.skus?.filter(({ image }) => image === id).map(sku => sku.id) ?? [],
     source: { of: 'listing', relative: file },
   }));
-}
-
-/** The SKUs in a photo, in words. */
-export function shownSkus({ sku_ids }: ImagePromptMaterial, skus: Pick<DraftSku, 'id' | 'value1'>[]): string {
-  return skus
-    .filter(({ id }) => sku_ids.includes(id))
-    .map(sku => skuLabel({ value2: '', ...sku }))
-    .join('、');
 }
