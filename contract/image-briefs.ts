@@ -112,6 +112,9 @@ export const sharedKeys = [
   'supplement',
 ] as const satisfies BriefText[];
 
+/** What the page fills in from a planned product. */
+export const FILLED_IN = ['name', 'benefits', 'main_count', 'detail_height'] as const;
+
 /** Those that a brief of this kind doesn't ask for. They keep their last value. */
 export const hiddenKeys = {
   main: ['specifications', 'contents'],
@@ -209,6 +212,8 @@ interface Named {
 interface Brief extends Named {
   mode: BriefMode;
   settings: ImagePromptSettings;
+  /** What the seller has left as it was filled in. It isn't stored, so that the next brief follows the product. */
+  filled_in?: (typeof FILLED_IN)[number][];
   /** Only of a draft, with the revision on which it rests. */
   local?: LocalForm;
   local_revision?: number;

@@ -122,6 +122,9 @@ test('no image is made without the photo that shows what it is about', () => {
   const bound = sources.filter(({ asset_id }) => asset_id !== 'main');
   const first = slot('sku', { sku_ids: ['s1'] });
   assert.throws(() => referencesForSlot(bound, first, { form }), /没有本规格的真实产品主图/);
+  // Its own photo is enough when the main one shows another SKU.
+  const own = [...bound, photo('of-s1', 'product_side', { sku_ids: ['s1'] })];
+  assert.deepEqual(idsOf(referencesForSlot(own, first, { form })), ['front', 'of-s1', 'style']);
   assert.throws(() => requirePrimary(sources.slice(1, 2)), /还没有真实产品主图/);
 });
 

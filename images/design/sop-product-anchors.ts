@@ -160,7 +160,9 @@ function productReferences(
     if (sku_ids.length === 0 || !sku_ids.every(id => isCurrent(id, context)))
       throw refuse('这张SKU图没有对应商品现在的SKU，请重新生成图片规划');
     anchors = anchors.filter(photo => skusIn(photo).length === 0 || sku_ids.some(id => shows([photo], id)));
-    if (!anchors.some(isPrimary)) throw refuse(NO_SKU_PHOTO);
+    // The main photo may show another SKU.
+    const hasOwn = anchors.some(photo => isPrimary(photo) || sku_ids.some(id => shows([photo], id)));
+    if (!hasOwn) throw refuse(NO_SKU_PHOTO);
   }
   const styles = sources.filter(
     source =>

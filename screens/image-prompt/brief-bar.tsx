@@ -5,7 +5,10 @@ import { refusedTextAtCursor, useIsTyping } from '../kit/unsaved-texts.ts';
 import { useOpenBrief, useOpenBriefPart } from './open-brief-context.ts';
 
 interface Props {
+  /** The brief stays as it is. */
   isClosed: boolean;
+  /** Nothing can be done until the product has changed. */
+  isChanging: boolean;
   hasInstruction: boolean;
   /** Called when there is a new instruction. */
   whenMade(): void;
@@ -14,15 +17,15 @@ interface Props {
 const MAIN = { type: 'primary', uiRole: 'primary' } as const;
 
 /** At the lower edge, always in sight: what can be done with the brief, and how the last of it has ended. */
-export function BriefBar({ isClosed, hasInstruction, whenMade }: Props) {
+export function BriefBar({ isClosed, isChanging, hasInstruction, whenMade }: Props) {
   const brief = useOpenBrief();
   const isBusy = useOpenBriefPart(state => state.work !== '');
   // What is being typed isn't in the instruction.
   const isReady = !useIsTyping() && hasInstruction;
-  const disabled = isBusy || isClosed;
+  const disabled = isBusy || isChanging;
   const ofInstruction = {
     disabled: disabled || !isReady,
-    ...(!isReady && !isClosed && { disabledReason: '先生成指令' }),
+    ...(!isReady && !isChanging && { disabledReason: '先生成指令' }),
   };
   const preview = async () => {
     if (await brief.preview()) whenMade();
@@ -33,7 +36,7 @@ export function BriefBar({ isClosed, hasInstruction, whenMade }: Props) {
     <footer className="image-brief-bar">
       <OutcomeText />
       <div className="controls">
-        <RunButton icon={null} disabled={disabled} run={brief.save}>
+        <RunButton icon={null} disabled={disabled || isClosed} run={brief.save}>
           保存
         </RunButton>
         <RunButton icon={<EyeOutlined />} disabled={disabled} {...(!isReady && MAIN)} run={preview}>

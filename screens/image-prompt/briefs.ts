@@ -82,6 +82,8 @@ export function imageBriefForMode(
     sku_count: asksFor('sku', mode) ? brief.sku_count || 1 : 0,
     // There are no main images whose colours they could have.
     ...(mode === 'sku' && brief.sku_color === SAME_AS_MAIN && { sku_color: brief.color ?? '' }),
+    // A listing takes the parts of the long image, as in a brief for it alone.
+    ...(mode === 'all' && saved.slice_height === undefined && { slice_height: USUAL_DETAIL.height }),
     ...(mode === 'detail' && !brief.detail_color && { detail_color: brief.color ?? '' }),
   };
 }

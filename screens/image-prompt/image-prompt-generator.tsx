@@ -16,8 +16,10 @@ import { useOpenBrief, useOpenBriefPart } from './open-brief-context.ts';
 interface Props {
   /** Where the product's data come from. */
   note: string;
-  /** Why nothing can be changed. Empty when it can be. */
-  closed: string;
+  /** Why the brief can't be changed any more. What it says can still be handed over. */
+  closed?: string;
+  /** Why nothing can be done for now, because the product is changing. */
+  changing?: string;
   /** The instruction, as long as it tells what the brief and the product say. */
   preview: ImagePromptPreview | null;
   /** The photos, with the button that adds some. */
@@ -25,7 +27,7 @@ interface Props {
 }
 
 /** A brief, the instruction that is made of it, and what can be done with that. */
-export function ImagePromptGenerator({ note, closed, preview, materials }: Props) {
+export function ImagePromptGenerator({ note, closed = '', changing = '', preview, materials }: Props) {
   const open = useOpenBrief();
   const mode = useOpenBriefPart(state => state.mode);
   const brief = useOpenBriefPart(state => state.brief);
@@ -34,6 +36,7 @@ export function ImagePromptGenerator({ note, closed, preview, materials }: Props
   const isBusy = useOpenBriefPart(state => state.work !== '');
   const [isFolded, fold] = useState(false);
   if (!mode || !brief) return null;
+  const reason = closed || changing;
   // As soon as something has changed, the seller sees the whole brief again.
   const isOneLine = preview !== null && isFolded;
   return (
@@ -47,7 +50,7 @@ export function ImagePromptGenerator({ note, closed, preview, materials }: Props
         </RunButton>
       }
     >
-      {closed && <Alert className="alert-line" type="info" showIcon title={closed} />}
+      {reason && <Alert className="alert-line" type="info" showIcon title={reason} />}
       <div className="image-brief-sections" inert={isBusy}>
         {isOneLine && (
           <button
@@ -68,14 +71,19 @@ export function ImagePromptGenerator({ note, closed, preview, materials }: Props
             values={brief}
             change={open.change}
             local={draft ? { values: local, change: open.changeLocal } : undefined}
-            locked={closed !== ''}
+            locked={reason !== ''}
             attachments={materials}
           />
         </div>
       </div>
       {preview && <Instruction preview={preview} />}
-      <ClosedReasonContext value={closed}>
-        <BriefBar isClosed={closed !== ''} hasInstruction={preview !== null} whenMade={() => fold(true)} />
+      <ClosedReasonContext value={reason}>
+        <BriefBar
+          isClosed={closed !== ''}
+          isChanging={changing !== ''}
+          hasInstruction={preview !== null}
+          whenMade={() => fold(true)}
+        />
       </ClosedReasonContext>
     </Card>
   );

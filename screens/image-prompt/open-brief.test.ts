@@ -130,6 +130,33 @@ test('what describes the product goes with the seller from one kind of images to
   assert.equal(newBrief().state().subject, ID);
 });
 
+test('a brief follows the product, except in what the seller has typed', async () => {
+  const say = (name: string, text: string) => {
+    const { preparation } = product;
+    product = {
+      ...product,
+      preparation: { ...preparation, name, operation_plan: { proposed: { selling_points: [{ text }] } } },
+    } as unknown as JobView;
+  };
+  const shown = async () => {
+    const brief = newBrief();
+    await brief.select(ID);
+    await brief.choose('main');
+    const { name, benefits } = brief.state().brief ?? {};
+    return { brief, told: [name, benefits] };
+  };
+  say('保鲜盒', '能进烤箱');
+  const { brief } = await shown();
+  await brief.preview();
+  say('玻璃保鲜盒', '不能进烤箱');
+  const later = await shown();
+  assert.deepEqual(later.told, ['玻璃保鲜盒', '不能进烤箱']);
+  later.brief.change({ benefits: '自己写的' });
+  await later.brief.save();
+  say('保鲜盒套装', '冷藏');
+  assert.deepEqual((await shown()).told, ['保鲜盒套装', '自己写的']);
+});
+
 test('an instruction is handed over only as the seller sees it', async () => {
   const brief = newBrief();
   await brief.select(ID);

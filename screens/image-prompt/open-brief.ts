@@ -1,9 +1,10 @@
-import type {
-  BriefMode,
-  ImagePromptPreview,
-  ImagePromptSettings,
-  LocalForm,
-  LocalPromptJob,
+import {
+  type BriefMode,
+  FILLED_IN,
+  type ImagePromptPreview,
+  type ImagePromptSettings,
+  type LocalForm,
+  type LocalPromptJob,
 } from '../../contract/image-briefs.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import type { Ask } from '../kit/actions/index.ts';
@@ -116,6 +117,8 @@ export function createOpenBrief(ask: Ask): OpenBrief {
   const openings = onlyNewest();
   let isOpen = openings.begin();
   let inTurn = oneAtATime();
+  /** The brief as it would begin now, from what is known of the product. */
+  let filled: ImagePromptSettings | null = null;
   /** What was sent for the draft in saves without an answer. One of them may be stored. */
   let unanswered: LocalForm[] = [];
   let leaving: Promise<boolean> | null = null;
@@ -168,6 +171,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
       const saved = modes[mode] ?? { color: modes.main?.color ?? '' };
       const brief = imageBriefForMode(job, mode, mergeSavedBrief(saved, shared, mode));
       unanswered = [];
+      filled = imageBriefForMode(job, mode);
       if (isOwnDraft(job)) change({ draft: job, local: typedIn(job) });
       const text = [isOwnDraft(job) && job.notice, notice].filter(Boolean).join('；');
       change({ stored: brief, brief, outcome: text ? { kind: 'warning', text } : null });
@@ -197,6 +201,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     const settings = { ...brief, ...(draft && { name: local.name }) };
     return {
       ...{ id: draft?.id ?? subject, mode, settings },
+      filled_in: FILLED_IN.filter(key => brief[key] === filled?.[key]),
       ...(draft && { local, local_revision: draft.revision }),
     };
   }

@@ -53,10 +53,12 @@ function ProductBrief({ id }: { id: string }) {
   const preview = useOpenBriefPart(({ preview }) => preview);
   const { job, editable, work } = state;
   if (!job) return null;
+  const closed = closedReason(state);
   return (
     <ImagePromptGenerator
-      note="使用已保存方案资料。"
-      closed={closedReason(state) || (editable ? '' : `${work?.label ?? '商品正在处理'}，请稍候`)}
+      note={`使用已保存方案资料。${closed ? '' : '图上的文字和商品资料有误时，到“商品方案”修改。'}`}
+      closed={closed}
+      changing={closed || editable ? '' : `${work?.label ?? '商品正在处理'}，请稍候`}
       // What was made of an earlier state of the product would tell something else.
       preview={preview?.product === productState(id) ? preview : null}
       materials={<ProductMaterials {...{ product, state, job }} />}
@@ -67,11 +69,6 @@ function ProductBrief({ id }: { id: string }) {
 function DraftBrief() {
   const preview = useOpenBriefPart(state => state.preview);
   return (
-    <ImagePromptGenerator
-      note="独立草稿，无需商品方案。"
-      closed=""
-      preview={preview}
-      materials={<DraftMaterials />}
-    />
+    <ImagePromptGenerator note="独立草稿，无需商品方案。" preview={preview} materials={<DraftMaterials />} />
   );
 }

@@ -1,5 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react';
-import { areAllDrawn } from '../../contract/drawn-images.ts';
+import { areAllDrawn, areOnlyPartsPainted } from '../../contract/drawn-images.ts';
 import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../contract/image-profiles.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { plannedImages } from '../../contract/planned-images.ts';
@@ -20,9 +20,9 @@ export type ImageSource = 'photos' | 'made' | 'added';
 /** The seller has started these products in the window. All others were started by a local program. */
 const STARTED_HERE = /^product-(?:entry|plan)-/;
 
-/** What is known about the image channels. */
+/** What is known about the image channels for the images of a product. */
 export interface ImageChannels {
-  /** Those that can make a plan's images. Undefined until they were read. */
+  /** Those that can make them. Undefined until they were read. */
   usable?: ImageChannel[];
   /** Why none of them can, for the seller. */
   lack?: string;
@@ -30,10 +30,13 @@ export interface ImageChannels {
   failure?: string;
 }
 
-/** The only service that can make all images of a plan. The others make single ones. */
+/** The only service that can make all images of a plan as a whole. The others paint parts of images that are drawn here. */
 const SUITE_SERVICE: ImageService = 'ark_seedream_5_flash';
 
-const channels = followedState<ImageChannels>({});
+const channels = followedState<Record<'forSuites' | 'forParts', ImageChannels>>({
+  forSuites: {},
+  forParts: {},
+});
 
 type Product = Pick<PlannedJob, 'preparation' | 'external_request_id'>;
 
@@ -53,7 +56,7 @@ export function imageSource(product: Product): ImageSource {
   if (uses_photos !== undefined) return uses_photos ? 'photos' : 'made';
   if (ai === false) return 'added';
   if (ai || adopted || !isStartedHere(product)) return 'made';
-  return channels.state().usable?.length ? 'made' : 'photos';
+  return channels.state().forSuites.usable?.length ? 'made' : 'photos';
 }
 
 /** The plan's policy for images from there. */
@@ -83,21 +86,32 @@ export async function readImageChannels(): Promise<void> {
   try {
     const own = ownImageProfiles(await invokeInBackground('sop.image_profiles', {}, READ_LIMIT));
     const ofService = own.filter(({ protocol }) => protocol === SUITE_SERVICE);
-    const withKey = usableImageProfiles(ofService);
-    const usable = withKey.filter(({ enabled }) => enabled !== false);
-    const lack =
-      (own.length === 0 && '还没有图片渠道') ||
-      (ofService.length === 0 && '现有渠道做不了整套图片') ||
-      (withKey.length === 0 && '图片渠道还没有密钥') ||
-      '图片渠道已停用';
-    channels.change({ usable, lack: usable.length > 0 ? undefined : lack, failure: undefined });
+    const lack = own.length === 0 ? '还没有图片渠道' : '现有渠道做不了整套图片';
+    channels.change({ forSuites: usableOf(ofService, lack), forParts: usableOf(own, lack) });
   } catch (error) {
-    channels.change({ failure: userErrorText(error) });
+    const failure = userErrorText(error);
+    const { forSuites, forParts } = channels.state();
+    channels.change({ forSuites: { ...forSuites, failure }, forParts: { ...forParts, failure } });
   }
 }
 
-/** Reads them for a page that is opened, and draws it again when the usual source changes. */
-export function useImageChannels(): ImageChannels {
+/** `lack` is what the seller reads when there are none at all. */
+function usableOf(suited: ImageChannel[], lack: string): ImageChannels {
+  const withKey = usableImageProfiles(suited);
+  const usable = withKey.filter(({ enabled }) => enabled !== false);
+  if (usable.length > 0) return { usable };
+  return {
+    usable,
+    lack: (suited.length === 0 && lack) || (withKey.length === 0 && '图片渠道还没有密钥') || '图片渠道已停用',
+  };
+}
+
+/**
+ * Reads the channels for a page that is opened, and draws it again when the usual source changes. Without a product, they are
+ * those that can make whole images.
+ */
+export function useImageChannels(product?: Pick<Product, 'preparation'> | null): ImageChannels {
   useEffect(() => void readImageChannels(), []);
-  return useSyncExternalStore(channels.subscribe, channels.state);
+  const { forSuites, forParts } = useSyncExternalStore(channels.subscribe, channels.state);
+  return product && areOnlyPartsPainted(plannedImages(product)) ? forParts : forSuites;
 }

@@ -36,6 +36,9 @@ test("the seller learns what stands in a plan's way, its image channel included"
   assert.deepEqual(await channelItems(), ['image_profile_key_missing']);
   writeFileSync(join(channels, 'keys/channel-1.dpapi'), 'key');
   assert.deepEqual(await channelItems(), []);
+  const jimeng = JSON.stringify([{ id: 'channel-1', protocol: 'jimeng46_cv' }]);
+  writeFileSync(join(channels, 'profiles.json'), jimeng);
+  assert.deepEqual(await channelItems(), ['image_profile_unsuited']);
 
   const { revision, preparation } = await read();
   const { builder_revision, preparation_revision, plan_revision, execution_ready } =

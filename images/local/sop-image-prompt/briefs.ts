@@ -1,6 +1,7 @@
 import { basename, join } from 'node:path';
 import {
   type BriefMode,
+  FILLED_IN,
   hiddenKeys,
   type ImagePromptSettings,
   type SavedBriefs,
@@ -38,17 +39,28 @@ export async function readBriefs(folder: string): Promise<SavedBriefs> {
   return { draft: null, modes: {}, shared: {}, notice };
 }
 
-/** What the seller says of the product is the same in all of its briefs. */
-export async function saveBrief(folder: string, settings: ImagePromptSettings): Promise<void> {
+/**
+ * What the seller says of the product is the same in all of its briefs. What was only filled in isn't stored: a copy would stay
+ * as it is when the product is corrected.
+ */
+export async function saveBrief(
+  folder: string,
+  settings: ImagePromptSettings,
+  filled_in: unknown = [],
+): Promise<void> {
   const { modes, shared } = await readBriefs(folder);
   const { entry_mode: mode } = settings;
   const kept = chosenFrom(modes[mode] ?? {}, hiddenKeys[mode]);
-  const brief = { ...kept, ...settings };
+  const left = FILLED_IN.filter(key => Array.isArray(filled_in) && filled_in.includes(key));
+  const leftInAll = sharedKeys.filter(key => left.some(other => other === key));
+  const others = Object.entries(modes).map(([mode, saved]) => [mode, without(saved, leftInAll)]);
+  const typed = without(settings, left);
+  const brief = { ...kept, ...typed };
   const record: BriefsFile = {
     mode,
     settings: brief,
-    modes: { ...modes, [mode]: brief },
-    shared: { ...shared, ...chosenFrom(settings, sharedKeys) },
+    modes: { ...Object.fromEntries(others), [mode]: brief },
+    shared: { ...without(shared, leftInAll), ...chosenFrom(typed, sharedKeys) },
     layout_version: 1,
   };
   await replaceFile(fileIn(folder), JSON.stringify(record));
@@ -60,6 +72,12 @@ function fileIn(folder: string): string {
 
 function isBriefs(stored: unknown): stored is BriefsFile {
   return isRecord(stored) && [stored.settings, stored.modes, stored.shared].every(isRecord);
+}
+
+function without<Content extends object>(content: Content, keys: readonly string[]): Partial<Content> {
+  return Object.fromEntries(
+    Object.entries(content).filter(([key]) => !keys.includes(key)),
+  ) as Partial<Content>;
 }
 
 function chosenFrom<Key extends keyof ImagePromptSettings>(

@@ -24,10 +24,14 @@ test('strangers learn no cost, no supplier and no store', async () => {
       store_overrides: { 好物旗舰店: { A1: { price: 88.88, stock: 1 } } },
     },
   });
+  const images = ['义乌小王', '义乌小王\\n双层提手'].map((copy, order) => {
+    return { kind: 'main', order, copy, sku_ids: [], reference_ids: [], image_type: 'standard_hero' };
+  });
+  job.preparation.operation_plan = { adopted: { images } } as never;
   const { files } = await instruct(job, brief('all', { benefits: '好物旗舰店同款；加厚底板；3个隔层' }));
   const told = [...files.values()].join('\n');
   for (const secret of secrets) assert.ok(!told.includes(secret), secret);
-  for (const known of ['牛津布', '加厚底板', '3个隔层']) assert.ok(told.includes(known), known);
+  for (const known of ['牛津布', '加厚底板', '3个隔层', '双层提手']) assert.ok(told.includes(known), known);
 });
 
 test('an instruction has at most 2000 characters, and what is left out stands whole in the attachment', async () => {
@@ -86,6 +90,38 @@ test('a draft of three photos says for each image what it is drawn from', async 
   assert.doesNotMatch(prompt, /文字“全网最低价”/);
   const titles = images.map(line => line.replace(/^第 \d+ 张 (.+?)：.*/, '$1'));
   assert.equal(new Set(titles).size, titles.length, titles.join());
+});
+
+test('photos are told from a style and from a part of the product', async () => {
+  const dress = draft('连衣裙', ['风格参考.jpg', '正面.jpg']);
+  const { files } = await instruct(dress, brief('main', { main_count: 9 }));
+  const tasks = files.get('逐张要求.txt') ?? '';
+  assert.match(tasks, /01_参考图_风格参考.jpg　参考图，只看风格和配色/);
+  assert.doesNotMatch(tasks, /照片：01/);
+
+  const job = planned({ facts: [['特点', '底板能拆下来']] });
+  const [main, white, blue] = job.preparation.attachments ?? [];
+  Object.assign(main ?? {}, { name: '底板细节.jpg', role: 'product_detail' });
+  Object.assign(blue ?? {}, { role: 'product_detail', sku_ids: ['A2'] });
+  assert.deepEqual(white?.sku_ids, ['A1']);
+  const { prompt } = await instruct(job, brief('all', { main_count: 3 }));
+  assert.match(prompt, /商品以“02_主照片_white.jpg”为准/);
+  assert.match(prompt, /文字“底板能拆下来”。照片：02、01。/);
+  assert.match(prompt, /SKU图 蓝色 .*照片：02、03。/);
+});
+
+test('nobody draws a hundred screws one by one', async () => {
+  const job = draft(
+    '螺丝',
+    ['1.jpg'],
+    [
+      ['M3', '螺丝100颗'],
+      ['M4', '螺丝12颗'],
+    ],
+  );
+  const { prompt } = await instruct(job, brief('sku'));
+  assert.match(prompt, /M3：里面有螺丝100颗，不用画全/);
+  assert.match(prompt, /M4：画出螺丝12颗，一件不多/);
 });
 
 test('a long image ends with what buyers have to heed, and says once that its parts are one', async () => {

@@ -90,7 +90,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
         const { job, store } = await typedJob(request);
         const settings = validated(withDraft(job, request.settings), request.mode);
         const local_job = await store();
-        await saveBrief(folderOf(job), settings);
+        await saveBrief(folderOf(job), settings, request.filled_in);
         return { saved: true, ...local_job };
       }),
 
@@ -104,7 +104,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
 
         const { prompt, files, attachment_fields } = composition;
         const local_job = await store();
-        await saveBrief(folderOf(job), settings);
+        await saveBrief(folderOf(job), settings, request.filled_in);
         const preview = { job_id: job.id, mode: request.mode, settings, prompt, files };
         return {
           token: keepPreview(previews, { ...preview, fingerprint: fingerprintOf(composition, listed) }),

@@ -85,15 +85,24 @@ export function sizeOf(kind: TaskGroup['kind'], settings: ImagePromptSettings): 
   return sizes[kind].join(' × ');
 }
 
-export function photosLine({ photos }: ToldProduct, settings: ImagePromptSettings): string {
+export function photosLine({ photos, skus }: ToldProduct, settings: ImagePromptSettings): string {
   const [main] = photos;
   const appearance = shortAppearance(settings);
+  if (!main) {
+    const kept = appearance ? `${appearance}，都不能改动。` : '';
+    return `这次没有附商品照片，拿到照片再画，不要凭文字想象商品。${kept}`;
+  }
+  const { entry_mode, display_types, display_count } = settings;
+  const isSeveral = Boolean(display_count) || display_types.includes('多件组合');
   // The colour can be another one for each SKU.
-  const usual = settings.entry_mode === 'sku' ? '外形、部件和印字' : '外形、颜色、印字和件数';
-  const kept = `${appearance ? `${appearance}，` : usual}都不能改动`;
-  if (!main) return `这次没有附商品照片，拿到照片再画，不要凭文字想象商品。${appearance ? `${kept}。` : ''}`;
-  const others = photos.length > 1 ? '其余照片用来看清别的角度和细节。' : '';
-  return `商品以“${nameIn(main)}”为准：${kept}。${others}`;
+  const usual =
+    entry_mode === 'sku' ? '外形、部件和印字' : `外形、颜色${isSeveral ? '和印字' : '、印字和件数'}`;
+  return [
+    // What the seller names is kept beside the rest, not in its place.
+    `商品以“${nameIn(main)}”为准：${appearance ? `${appearance}，连同${usual}，` : usual}都不能改动。`,
+    entry_mode === 'all' && skus.length > 1 ? 'SKU图的颜色和件数以各个SKU为准。' : '',
+    photos.length > 1 ? '其余照片用来看清别的角度和细节。' : '',
+  ].join('');
 }
 
 function groupLines({ kind, common, tasks, rest }: TaskGroup, shown: number, isOnly: boolean): string[] {

@@ -38,6 +38,8 @@ export interface MaterialSource {
 
 const PHOTOS = '素材/附件';
 const LISTED = '素材/商品图片';
+/** Only its name tells of a file in a draft what it is for. */
+const STYLE = /参考|^风格/;
 
 /**
  * The files that belong to an instruction. Whoever gets them is a stranger: of a planned product, these are its pictures only.
@@ -45,10 +47,11 @@ const LISTED = '素材/商品图片';
  */
 export function listMaterials(job: InstructedJob): ImagePromptMaterial[] {
   const files = job.local ? draftFiles(job) : [...photos(job), ...listedImages(job)];
-  return files.map(({ folder, ...file }, index) => ({
-    ...file,
-    file: `${folder}/${fileName(index + 1, file)}`,
-  }));
+  return files.flatMap((listed, index) => {
+    if (!listed) return [];
+    const { folder, ...file } = listed;
+    return [{ ...file, file: `${folder}/${fileName(index + 1, file)}` }];
+  });
 }
 
 /** Empty for what Windows might read as something else than the end of a name. */
@@ -79,24 +82,31 @@ function fileName(number: number, { name, category }: Pick<Listed, 'name' | 'cat
   return `${String(number).padStart(2, '0')}_${[category, stem].filter(Boolean).join('_')}${extension.toLowerCase()}`;
 }
 
-function draftFiles({ preparation }: LocalPromptJob): Listed[] {
-  return preparation.attachments.map(({ id, name, file, sha256 }) => {
-    const shows_product = isPicture(file);
+function draftFiles({ preparation: { attachments } }: LocalPromptJob): Listed[] {
+  const hasPhotos = attachments.some(({ file, name }) => isPicture(file) && !STYLE.test(name));
+  return attachments.map(({ id, name, file, sha256 }) => {
+    const isStyle = hasPhotos && isPicture(file) && STYLE.test(name);
+    const shows_product = isPicture(file) && !isStyle;
     return {
       ...{ id, name, sha256, shows_product, folder: PHOTOS, sku_ids: [] },
-      category: shows_product ? '照片' : '资料',
+      category: isStyle ? PHOTO_ROLE_NAMES.style_reference : shows_product ? '照片' : '资料',
       source: { of: 'draft', relative: file },
     };
   });
 }
 
-function photos(job: PlannedJob): Listed[] {
+/** Unused photos keep their number: the seller counts them when a note says “第 3 张”. */
+function photos(job: PlannedJob): (Listed | null)[] {
   const photoOf = photoOfSku(job);
   const skus = job.form?.skus ?? [];
-  const used = photosOf(job).filter(({ role }) => role !== 'unused');
-  return used.map(photo => {
+  return photosOf(job).map(photo => {
     const { name, sha256, relative = '', role = '' } = photo;
-    const shown = skus.filter(({ id }) => photoOf(id)?.id === photo.id).map(({ id }) => id);
+    if (role === 'unused') return null;
+    const shown = skus
+      .filter(
+        ({ id }) => photoOf(id)?.id === photo.id || (showsProduct(photo) && photo.sku_ids?.includes(id)),
+      )
+      .map(({ id }) => id);
     return {
       ...{ id: photoId(photo), name, sha256, folder: PHOTOS },
       category: PHOTO_ROLE_NAMES[role as PhotoRole] ?? '照片',

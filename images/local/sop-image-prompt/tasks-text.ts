@@ -28,6 +28,8 @@ export function tasksText(
       ],
     ],
     ['附带的文件，都在“素材”文件夹里', materials.map(material => materialLine(material, product))],
+    // Behind dozens of images, nobody would read it before drawing the first one.
+    ['对所有图片的要求', wishes.map(([label, text]) => `${label}：${text}`)],
     ...groups.map((group): Chapter => groupChapter(group, settings)),
     [
       '有哪些SKU',
@@ -42,7 +44,6 @@ export function tasksText(
         return `${field}：${value}${limit}`;
       }),
     ],
-    ['其他要求', wishes.map(([label, text]) => `${label}：${text}`)],
   ];
   const filled = chapters.filter(([, lines]) => lines.length > 0);
   return [

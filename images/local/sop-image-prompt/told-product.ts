@@ -3,10 +3,11 @@ import { confirmedFacts, factText, holdsFor, skuImageText, skuValues } from '../
 import { withoutForbidden } from '../../../contract/forbidden-words.ts';
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { type ImageFact, type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
+import { linesOf } from '../../../contract/image-texts.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
 import { NAME_FIELD } from '../../design/sop-image-director/fact-topics.ts';
 import { isForBuyers } from '../../design/sop-image-director/for-buyers.ts';
-import type { ImagePromptMaterial, InstructedJob } from './materials.ts';
+import type { ImagePromptMaterial, InstructedJob, PlannedJob } from './materials.ts';
 import { productPhotos } from './photos.ts';
 
 /**
@@ -61,7 +62,7 @@ export function tellProduct(
     skus,
     materials,
     photos: productPhotos(materials),
-    images: job.local ? [] : (plannedImages(job).images ?? []).filter(image => !isWaiting(image)),
+    images: job.local ? [] : publicImages(job),
   };
 }
 
@@ -75,6 +76,17 @@ function factsOf(job: InstructedJob, told: ToldSku[]): ToldFact[] {
       return { ...fact, value: factText(fact.value), only };
     })
     .filter(({ field, value }) => value !== '' && field !== NAME_FIELD && isPublic(field, value));
+}
+
+/** The texts of planned images quote facts, too. An image that says nothing else stays out. */
+function publicImages(job: PlannedJob): ImageSlot[] {
+  const ready = (plannedImages(job).images ?? []).filter(image => !isWaiting(image));
+  return ready.flatMap(image => {
+    const lines = linesOf(image.copy);
+    const open = lines.map(line => withoutPrivate(job, line)).filter(line => line !== '');
+    if (open.length === 0 && lines.length > 0 && image.kind !== 'sku') return [];
+    return [{ ...image, copy: open.join('\n') }];
+  });
 }
 
 function isPublic(field: string, value: string): boolean {

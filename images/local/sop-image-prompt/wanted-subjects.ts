@@ -1,6 +1,7 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { ImagePromptMaterial } from './materials.ts';
+import { photosAbout } from './photos.ts';
 import { subjectOf } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
 import { type PhotographedSubject, unplannedSubjects } from './unplanned.ts';
@@ -11,15 +12,22 @@ export function plannedSubjects(kind: 'main' | 'detail', product: ToldProduct): 
   return product.images
     .filter(image => image.kind === kind)
     .toSorted((one, other) => one.order - other.order)
-    .map(image => ({ ...subjectOf(image, product.materials), photos: plannedPhotos(image, product) }));
+    .map(image => {
+      const subject = subjectOf(image, product.materials);
+      return { ...subject, photos: plannedPhotos(image, subject.words, product) };
+    });
 }
 
+/** A model gets the photos of the plan. Whoever reads the texts also needs to see what they speak of. */
 function plannedPhotos(
   { reference_ids }: ImageSlot,
-  { materials, photos }: ToldProduct,
+  words: string[],
+  { name, materials, photos }: ToldProduct,
 ): ImagePromptMaterial[] {
-  const named = materials.filter(({ id }) => reference_ids.includes(id));
-  return named.length > 0 ? named : photos.slice(0, 1);
+  const planned = materials.filter(({ id }) => reference_ids.includes(id));
+  const [main, ...others] = photosAbout(words.filter(word => word !== name).join(), photos);
+  const first = planned.length > 0 || !main ? planned : [main];
+  return [...new Set([...first, ...others])];
 }
 
 /** What the planned images don't say already. They have introduced the product, too. */

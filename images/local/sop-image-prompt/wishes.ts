@@ -17,6 +17,8 @@ export const COMMON_LAYOUT = '整套图片的标题位置、字体和留白一�
 
 /** A longer one would bury what stands behind it. In characters. */
 const LONGEST_APPEARANCE = 150;
+/** An image says “牛津布”, and the selling point “材质：牛津布”. */
+const LABEL = /^[^：]{1,6}：/;
 const BETWEEN_PIECES = /[\n。；;，,、·/｜|！!]+/;
 
 /** Then it stands in the first sentence. Sellers can type any. */
@@ -50,7 +52,10 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, gr
   const said = saidIn(product, groups);
   const unsaid = (text = '') => {
     const isNew = (sentence: string) =>
-      sentence.split(BETWEEN_PIECES).some(piece => piece.trim() !== '' && !said.has(piece.trim()));
+      sentence
+        .replace(LABEL, '')
+        .split(BETWEEN_PIECES)
+        .some(piece => piece.trim() !== '' && !said.has(piece.trim()));
     const sentences = factSentences(text);
     return sentences.every(isNew) ? text : sentences.filter(isNew).join('；');
   };
@@ -73,7 +78,7 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, gr
     [label.reference_notes, settings.reference_notes],
     [label.style, style === STYLE_LEFT_OPEN ? '' : style],
     ['文字配色', settings.color],
-    ['SKU图配色', sku_color === SAME_AS_MAIN ? '和主图相同' : sku_color],
+    ['SKU图配色', sku_color === SAME_AS_MAIN ? settings.color && '文字颜色和主图相同' : sku_color],
     [label.detail_color, settings.detail_color],
     [label.brand_colors, settings.brand_colors],
     ['产品展示方式', chosenText(settings.display_types)],
@@ -99,7 +104,8 @@ function saidIn({ skus }: ToldProduct, groups: TaskGroup[]): ReadonlySet<string>
     ...groups.flatMap(({ tasks }) => tasks.flatMap(({ title, words }) => [title, ...words])),
     ...skus.flatMap(({ code, name, contents }) => [code, name, contents]),
   ];
-  return new Set(texts.flatMap(text => [text, ...text.split(BETWEEN_PIECES)]).map(text => text.trim()));
+  const pieces = texts.flatMap(text => [text, ...text.split(BETWEEN_PIECES)]);
+  return new Set(pieces.flatMap(text => [text.trim(), text.replace(LABEL, '').trim()]));
 }
 
 function chosenText(choices: string[], own = ''): string {

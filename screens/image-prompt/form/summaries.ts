@@ -58,7 +58,9 @@ function sizes(brief: Brief): string[] {
   const name = (kind: string) => (entry_mode === 'all' ? kind : '');
   return [
     ...(main_count > 0 ? [`${name('主图 ')}${main_count} 张`, `${brief.width} × ${brief.height}`] : []),
-    ...(sku_count > 0 ? [`每个SKU ${sku_count} 张`, `${brief.sku_width} × ${brief.sku_height}`] : []),
+    ...(sku_count > 0
+      ? [`每个SKU ${sku_count} 张`, `${brief.sku_width} × ${brief.sku_height}`, brief.sku_targets ?? '']
+      : []),
     ...(include_detail
       ? [`${name('详情图 ')}${sets} 套`, `${brief.detail_width} × ${brief.detail_height}`]
       : []),
@@ -71,7 +73,7 @@ export function styleSummary(brief: Brief): Summary {
   const chosen = [...display_types, ...stagger, ...angles].filter(
     choice => choice !== LEFT_OPEN && choice !== OWN_WORDS,
   );
-  const text = joined([brief.style || STYLE_LEFT_OPEN, colors, chosen.join('、')]);
+  const text = joined([brief.style || STYLE_LEFT_OPEN, colors, chosen.join('、'), shownText(brief)]);
   if (brief.show_price === '是' && !brief.price_details) return { text, lacks: '请填写要展示的价格' };
   if (brief.quantity_mode === '指定文字' && !brief.quantity_text)
     return { text, lacks: '请填写指定的数量文字' };
@@ -83,15 +85,20 @@ export function limitsSummary(brief: Brief): Summary {
   return { text: joined([restrictions, special, file_naming, save_location, delivery_time]) };
 }
 
+/** What stands on the images beside their texts. A price that was typed long ago may be another one now. */
+function shownText({ show_name, show_price, price_details }: Brief): string {
+  const name = show_name === '是' && '写产品名称';
+  return joined([name, show_price === '是' && `写价格“${(price_details ?? '').trim()}”`]);
+}
+
 /** The whole brief in one line. */
 export function briefSummary(brief: Brief): string {
   const { format, platform, style, show_name, show_price } = brief;
-  const shown = [show_name === '是' && '产品名称', show_price === '是' && '价格'].filter(Boolean);
   const left = [show_name === '否' && '产品名称', show_price === '否' && '价格'].filter(Boolean);
   return joined([
     ...sizes(brief),
     ...[format, platform, style === STYLE_LEFT_OPEN ? '' : style],
-    shown.length > 0 && `写${shown.join('和')}`,
+    shownText(brief),
     left.length > 0 && `不写${left.join('和')}`,
   ]);
 }

@@ -133,6 +133,16 @@ function patchOf(draft: ImageDraft, { images, settings }: DraftEdits): DraftEdit
   };
 }
 
+/**
+ * Whether the seller chooses the images in the plan editor. They are made as the adopted plan has them: an image plan would
+ * begin without these choices.
+ */
+export function areChosenInEditor({ preparation }: Pick<PlannedJob, 'preparation'>): boolean {
+  const { image_draft, proposed, adopted } = preparation.operation_plan ?? {};
+  const plan = [proposed, adopted].find(plan => plan?.images?.length);
+  return !image_draft && plan?.image_system_version === 1 && plan.image_content_version !== 2;
+}
+
 /** Plans the first images that the seller can change. Those that templates draw stay so, and all others are designed. */
 export async function planImages(product: OpenProduct): Promise<void> {
   const { job } = product.state();

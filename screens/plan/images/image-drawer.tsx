@@ -25,9 +25,12 @@ const USES_ARROWS = 'input, textarea, [role=menu], [role=radiogroup], .ant-modal
 
 /** One image in full, with everything that can be done with it. The wall behind it stays usable. */
 export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: Props) {
-  const place = frames.findIndex(({ id }) => id === chosen);
-  const frame = frames[place];
-  const [before, after] = [frames[place - 1], frames[place + 1]];
+  const all = frames.flatMap((image, index) =>
+    [image, ...(image.parts ?? [])].map(frame => ({ frame, number: index + 1 })),
+  );
+  const place = all.findIndex(({ frame }) => frame.id === chosen);
+  const { frame, number } = all[place] ?? {};
+  const [before, after] = [all[place - 1]?.frame, all[place + 1]?.frame];
   // Most of its buttons settle something, and go with it.
   const panel = useFocusInPlace('image-drawer');
 
@@ -48,15 +51,15 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
     if (chosen) chosenFrame()?.scrollIntoView({ block: 'nearest' });
   }, [chosen]);
 
-  const step = (label: string, icon: ReactNode, to: number) => (
+  const step = (label: string, icon: ReactNode, to?: WallFrame) => (
     // The ends of the wall need no words. A tooltip there would also take the Escape that is meant for the drawer.
     <Button
       type="text"
       size="small"
       icon={icon}
       aria-label={label}
-      disabled={!frames[to]}
-      onClick={() => choose(frames[to]?.id)}
+      disabled={!to}
+      onClick={() => choose(to?.id)}
     />
   );
   return (
@@ -70,7 +73,7 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
         frame && (
           <>
             <span title={frame.name}>
-              {place + 1}. {frame.name}
+              {number}. {frame.name}
             </span>
             {typeof tag === 'string' ? <StatusTag status={tag} /> : tag}
           </>
@@ -78,8 +81,8 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
       }
       extra={
         <div className="controls">
-          {step('上一张', <LeftOutlined />, place - 1)}
-          {step('下一张', <RightOutlined />, place + 1)}
+          {step('上一张', <LeftOutlined />, before)}
+          {step('下一张', <RightOutlined />, after)}
         </div>
       }
       footer={footer}

@@ -11,7 +11,7 @@ import type { SectionProps } from '../sections/section.ts';
 import { AcceptanceLine } from './drawn/acceptance-line.tsx';
 import { AiLabels } from './drawn/ai-labels.tsx';
 import { EarlierImages } from './earlier-images.tsx';
-import { editedDraft, SUITE_PLACE } from './edited-draft.ts';
+import { areChosenInEditor, editedDraft, SUITE_PLACE } from './edited-draft.ts';
 import { FoldedImages } from './folded-images.tsx';
 import { deriveImagePlanView, ProductionBar, SuiteInProduction } from './making/index.tsx';
 import { NoImages } from './no-images.tsx';
@@ -89,7 +89,8 @@ function ImageSuite({ isFolded, ...props }: Props & { isFolded: boolean }) {
   const plan = production.plan?.state === 'planned' ? undefined : production.plan;
   const isCurrent = isOrderCurrent(state);
   if (!plan && !draft?.images.length) {
-    const areOrdered = isCurrent && Boolean(plannedImages(job).images?.length);
+    const canBegin = isCurrent || (editor.facts.isAdopted && areChosenInEditor(job));
+    const areOrdered = canBegin && Boolean(plannedImages(job).images?.length);
     return (
       <>
         <NoImages {...props} areOrdered={areOrdered} />

@@ -1,5 +1,5 @@
 import { PlusOutlined } from '@ant-design/icons';
-import { areAllDrawn } from '../../../contract/drawn-images.ts';
+import { areAllDrawn, drawingMethod } from '../../../contract/drawn-images.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
 import { hasMainPhoto, photosOf } from '../../../contract/product-photos.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
@@ -9,12 +9,13 @@ import { OutcomeLine } from '../outcome-line.tsx';
 import { addPhotos, PHOTOS_PLACE } from '../photos/product-photos.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
-import { planImages, SUITE_PLACE } from './edited-draft.ts';
+import { areChosenInEditor, planImages, SUITE_PLACE } from './edited-draft.ts';
+import { Notices } from './notices.tsx';
 import { ImageStep } from './suite-bar.tsx';
 
 interface Props extends SectionProps {
   editor: Editor;
-  /** The images of the adopted plan are ordered, and can be made as they are. */
+  /** The images of the adopted plan can be made as they are. */
   areOrdered: boolean;
 }
 
@@ -24,10 +25,16 @@ export function NoImages({ editor, product, navigate, areOrdered }: Props) {
   const { editable, outcomes } = state;
   const button = { icon: null, disabled: !editable } as const;
   const plan = { ...button, onClick: () => void planImages(product), children: '创建图片规划' };
+  const isChosen = areChosenInEditor(job);
   const content = hasMainPhoto(job)
     ? {
         ...textsFor(job, areOrdered),
-        actions: areOrdered ? <ActionButton {...plan} /> : <ImageStep {...plan} />,
+        actions: (
+          <>
+            {isChosen && <ActionButton onClick={() => editor.open('images')}>选择图片</ActionButton>}
+            {areOrdered || isChosen ? <ActionButton {...plan} /> : <ImageStep {...plan} />}
+          </>
+        ),
       }
     : {
         title: '先选一张主照片',
@@ -45,7 +52,9 @@ export function NoImages({ editor, product, navigate, areOrdered }: Props) {
       };
   return (
     <Card title="图片规划">
-      <OutcomeLine outcome={outcomes[PHOTOS_PLACE] ?? outcomes[SUITE_PLACE]} />
+      <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
+      {/* Only images that can begin need the answer to its question. */}
+      {areOrdered ? <Notices editor={editor} /> : <OutcomeLine outcome={outcomes[SUITE_PLACE]} />}
       <EmptyState {...content} />
     </Card>
   );
@@ -53,6 +62,13 @@ export function NoImages({ editor, product, navigate, areOrdered }: Props) {
 
 function textsFor(job: PlannedJob, areOrdered: boolean): { title: string; text: string } {
   const planned = plannedImages(job);
+  if (areChosenInEditor(job))
+    return {
+      title:
+        (!planned.images?.every(drawingMethod) && '有图片还没有画法') ||
+        (areOrdered ? '图片可以按方案开始做' : '采用方案后就能做图'),
+      text: '要换图片或场景，请点“选择图片”。也可以创建图片规划，换成另一套图片，不收费。',
+    };
   if (areOrdered)
     return { title: '图片可以按方案开始做', text: '要先修改内容或照片，请创建图片规划。创建它不收费。' };
   if (areAllDrawn(planned))

@@ -2,7 +2,12 @@ import { KeyOutlined, PictureOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { categoryNames } from '../../../contract/drafts.ts';
-import { areAllDrawn, areDesigned, drawingMethod } from '../../../contract/drawn-images.ts';
+import {
+  areAllDrawn,
+  areDesigned,
+  areOnlyPartsPainted,
+  drawingMethod,
+} from '../../../contract/drawn-images.ts';
 import { type PaidImage, paidRequests, rangeText } from '../../../contract/image-costs.ts';
 import { type ConnectorPlanView, MOST_RETRIES } from '../../../contract/image-production.ts';
 import {
@@ -12,6 +17,7 @@ import {
   isSameChannel,
 } from '../../../contract/image-profiles.ts';
 import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
+import { wantedParts } from '../../../contract/painted-parts.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
@@ -22,8 +28,9 @@ import { hasPlan } from '../generate-plan.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
 import { imageOrder, readImageChannels } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
-import { editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
+import { areChosenInEditor, editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
 import { type MadeImage, madeBefore } from './made-before.ts';
+import { partsText } from './painted-parts.ts';
 import { SuiteMenu } from './planning/index.tsx';
 import { isOrderCurrent } from './production.ts';
 import { isQualificationOpen } from './qualification-question.tsx';
@@ -73,7 +80,9 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
   const suite = suiteToMake(editor);
   const isDrawn = areAllDrawn(suite);
   const [inDialog, openDialog] = useState(false);
-  const { paid } = paidRequests(wanted.map(image => made.get(image.id) ?? withMethod(image, suite)));
+  const priced = wanted.map(image => made.get(image.id) ?? withMethod(image, suite));
+  const { paid } = paidRequests(priced);
+  const painted = areOnlyPartsPainted(suite) ? partsText(priced) : '';
   const left = wanted.length - made.size;
   const isClosed = !state.editable && !state.work;
   // Others are only a wish. The next step is to go on with the listing.
@@ -89,6 +98,14 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
     return (
       <SuiteBar text="先生成商品方案，再做图" hint="图片会用上方案里的卖点">
         {state.unsaved.image_draft && <RunButton run={() => saveDraft(product)}>保存规划</RunButton>}
+      </SuiteBar>
+    );
+  if (areChosenInEditor(job) && !wanted.every(drawingMethod))
+    return (
+      <SuiteBar text="有图片还没有画法" hint="先选好每张怎么画，再做图" isMissing>
+        <ImageStep icon={<PictureOutlined />} disabled={isClosed} onClick={() => editor.open('images')}>
+          选择图片
+        </ImageStep>
       </SuiteBar>
     );
   if (channels.lack && !isDrawn)
@@ -110,10 +127,11 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
   const costs = isDrawn
     ? ['用商品照片绘制', '检查图片按模型用量计费']
     : [
+        painted && `付费 ${rangeText(paid)} 次`,
         areThere && '原来的图片已放进商品',
         made.size > 0 && (left > 0 ? `其余 ${made.size} 张沿用，不再付费` : '只检查整套图片'),
         left > 0 && channel?.price_note?.trim(),
-        left > 0 && `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`,
+        left > 0 && `没通过检查的会重做，每${painted ? '个' : '张'}最多 ${MOST_RETRIES} 次`,
       ];
   const obstacle = obstacleTo(editor, channel);
   const StartButton = areThere ? ActionButton : ImageStep;
@@ -124,6 +142,7 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
         (wanted.length === 0 && '还没有能做的图片') ||
         (left === 0 && `${made.size} 张图片都已做好，不再付费`) ||
         (isDrawn && `在本机绘制 ${left} 张，不收费`) ||
+        (painted && `在本机绘制 ${left} 张，另外付费画 ${painted}`) ||
         `制作 ${left} 张，付费 ${rangeText(paid)} 次`
       }
       hint={step ? STEPS[step] : costs.filter(Boolean).join('；')}
@@ -183,7 +202,13 @@ function suiteToMake({ job, state }: Editor): ReturnType<typeof plannedImages> {
 /** What an image costs depends on how it is made. */
 function withMethod(image: ImageSlot, suite: ReturnType<typeof plannedImages>): PaidImage {
   const method = areDesigned(suite) ? undefined : drawingMethod(image);
-  return method ? { id: image.id, production: { method } } : image;
+  if (!method) return image;
+  const parts = wantedParts(image);
+  return {
+    ...{ id: image.id, production: { method } },
+    scene_cards: parts.filter(({ card_id }) => card_id),
+    detail_visual: parts.find(({ card_id }) => !card_id),
+  };
 }
 
 /** The channel that makes the images. Those that were ordered before the rest of their plan was adopted stay with theirs. */

@@ -1,5 +1,6 @@
 import type { ConnectorPlanView } from '../../../contract/image-production.ts';
 import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
+import { withParts } from '../../../contract/painted-parts.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { same } from '../../kit/merge-changes.ts';
 import { usePolled } from '../../kit/polling.ts';
@@ -49,12 +50,13 @@ export function useProduction(job: PlannedJob): Production {
   const { content: plans, failure, read } = usePolled(POLL_MS, () => readPlans(job.id));
   const plan = plans && planInProduction(job, plans);
   const { id = '', slots = [] } = plan ?? {};
-  const made = slots.flatMap(({ asset }) => asset?.sha256 ?? []);
+  const all = withParts(slots);
+  const made = all.flatMap(({ asset }) => asset?.sha256 ?? []);
   const question = made.length > 0 ? JSON.stringify([id, made]) : null;
   const { content } = useAnswer(question, () => readPlan(id), id);
   const pictures = new Map(
-    content?.slots.flatMap(({ id, asset, thumbnail }) => {
-      const isCurrent = slots.find(slot => slot.id === id)?.asset?.sha256 === asset?.sha256;
+    withParts(content?.slots ?? []).flatMap(({ id, asset, thumbnail }) => {
+      const isCurrent = all.find(slot => slot.id === id)?.asset?.sha256 === asset?.sha256;
       return thumbnail && isCurrent ? [[id, thumbnail] as const] : [];
     }),
   );

@@ -3,6 +3,7 @@ import { areDesigned } from '../../../contract/drawn-images.ts';
 import type { ExtraRetry, RejectedSlot } from '../../../contract/image-decisions.ts';
 import type { ConnectorPlanView } from '../../../contract/image-production.ts';
 import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
+import { withParts } from '../../../contract/painted-parts.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -108,7 +109,7 @@ async function run(
   const { notice, cancelled } = await invokeInBackground('sop.image_run', wish, NO_LIMIT);
   if (cancelled) return;
   // What was said about single images, such as an answer that was imported, is over.
-  for (const slot of slots) product.tell(placeOf(slot), null);
+  for (const slot of withParts(slots)) product.tell(placeOf(slot), null);
   const { rejected_images = [] } = product.state().unsaved;
   // One more try is about a single image. The seller may have sent back others, too.
   const others = again.extra_retry && rejected_images.filter(({ id }) => id !== again.extra_retry?.slot_id);

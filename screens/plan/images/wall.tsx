@@ -1,4 +1,4 @@
-import { LoadingOutlined } from '@ant-design/icons';
+import { LoadingOutlined, PictureOutlined } from '@ant-design/icons';
 import type { ReactNode } from 'react';
 import { IMAGE_KINDS, type ImageKind, KIND_NAMES } from '../../../contract/image-suite.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
@@ -20,6 +20,8 @@ export interface WallFrame {
   /** Something that the seller should know of this image. */
   tag?: { text: string; kind: Tone };
   isBusy?: boolean;
+  /** What a model paints for this image. The image is drawn with them. */
+  parts?: WallFrame[];
 }
 
 interface Props {
@@ -50,7 +52,8 @@ export function Wall({ frames, countOf, chosen, choose }: Props) {
             </h3>
             <ol data-kind={kind}>
               {own.map(frame => {
-                const title = numbered(frames.indexOf(frame) + 1, frame.name);
+                const number = frames.indexOf(frame) + 1;
+                const title = numbered(number, frame.name);
                 return (
                   <li key={frame.id}>
                     <Frame
@@ -63,6 +66,20 @@ export function Wall({ frames, countOf, chosen, choose }: Props) {
                       {/* A long name breaks itself rather than leave its number alone. */}
                       {title.replace(/ (?:· )?/, gap => gap.replaceAll(' ', '\u00a0'))}
                     </small>
+                    {frame.parts && (
+                      <div className="image-parts">
+                        <small aria-hidden>AI画的{frame.kind === 'detail' ? '背景' : '场景'}</small>
+                        {frame.parts.map(part => (
+                          <Part
+                            key={part.id}
+                            part={part}
+                            number={number}
+                            isChosen={part.id === chosen}
+                            open={() => choose(part.id)}
+                          />
+                        ))}
+                      </div>
+                    )}
                   </li>
                 );
               })}
@@ -105,6 +122,36 @@ function Frame({ frame, title, isChosen, open }: FrameProps) {
       )}
       {isBusy && !picture && <LoadingOutlined aria-hidden />}
       {tag && <StatusTag kind={tag.kind}>{tag.text}</StatusTag>}
+    </button>
+  );
+}
+
+/** Below its image, and too small for words. */
+function Part({
+  part,
+  number,
+  isChosen,
+  open,
+}: { part: WallFrame; number: number } & Omit<FrameProps, 'frame' | 'title'>) {
+  const { name, picture, tag, isBusy } = part;
+  const title = `第 ${number} 张的${name}${tag ? `，${tag.text}` : ''}`;
+  return (
+    <button
+      type="button"
+      className="image-frame"
+      data-tone={tag?.kind}
+      aria-label={title}
+      aria-pressed={isChosen}
+      title={title}
+      onClick={open}
+    >
+      {picture ? (
+        <img src={picture} alt="" draggable={false} />
+      ) : isBusy ? (
+        <LoadingOutlined aria-hidden />
+      ) : (
+        <PictureOutlined aria-hidden />
+      )}
     </button>
   );
 }

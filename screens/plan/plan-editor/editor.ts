@@ -45,7 +45,7 @@ export interface Opened {
 export function useEditor({ product, place, go, navigate }: Opened): Editor | undefined {
   const state = useProduct(product);
   const { job, unsaved } = state;
-  const channels = useImageChannels();
+  const channels = useImageChannels(job);
   useCategoryRules(product.id, job?.form);
   // The usual source of images follows the channels.
   const facts = useMemo(() => channels && job && planFacts({ job, unsaved }), [job, unsaved, channels]);

@@ -17,8 +17,8 @@ const policy = {
 };
 
 /** A product that is only shown, with a proposed plan. */
-function productWithPlan(id: string, execution_policy: object) {
-  const proposed = { title: '收纳箱', execution_policy };
+function productWithPlan(id: string, execution_policy: object, images: object = {}) {
+  const proposed = { title: '收纳箱', execution_policy, ...images };
   const operation_plan = { revision: 1, state: '待审核方案', proposed };
   return {
     ...{ id, state: 'editing', revision: 1, form: {} },
@@ -107,4 +107,43 @@ test('whoever has no image channel enters a key, and the plan uses it', async ()
   await act(() => new Promise<void>(done => setTimeout(done, 20)));
   assert.match(document.querySelector('.plan-editor-fields')?.textContent ?? '', /小满的账号/);
   assert.ok(stored.image_profile_id);
+});
+
+/** A detail image that is drawn here, with what is behind the product. */
+const detail = (mode: string) => ({
+  ...{ id: 'd', kind: 'detail', order: 1, copy: '', scene: '', sku_ids: [], reference_ids: [], fact_ids: [] },
+  ...{ image_type: 'typed_detail', recipe: { detail_type: 'D3', visual: { mode } } },
+});
+
+test('the images of a first plan can only be chosen in a new one', async () => {
+  for (const [version, offered, missing] of [
+    [2, '重新生成方案', '保存类型化详情计划'],
+    [undefined, '保存类型化详情计划', '重新生成方案'],
+  ] as const) {
+    const id = `images-${version}`;
+    const images = { images: [detail('local')], image_system_version: 1, image_content_version: version };
+    await open(id, { 'sop.get': () => productWithPlan(id, policy, images), 'sop.image_profiles': () => [] });
+    await click('图片规划');
+    const text = document.querySelector('.plan-editor-part')?.textContent ?? '';
+    assert.deepEqual([text.includes(offered), text.includes(missing)], [true, false], id);
+    await act(async () => root.render(null));
+  }
+});
+
+test('a channel that only paints parts is offered for images that are drawn here with them', async () => {
+  const jimeng = { id: 'j', name: '我的即梦', protocol: 'jimeng46_cv', model: 'jimeng', has_key: true };
+  const wish = { auto_task_generation: true, ai_image_generation: true, image_profile_id: 'j' };
+  for (const [images, isOffered] of [
+    [{ images: [detail('ai_background')], image_system_version: 1 }, true],
+    [{ images: [detail('ai_background')], image_system_version: 2 }, false],
+  ] as const) {
+    const id = `channel-${isOffered}`;
+    await open(id, {
+      'sop.get': () => productWithPlan(id, wish, images),
+      'sop.image_profiles': () => [jimeng],
+    });
+    const text = document.querySelector('.plan-editor-fields')?.textContent ?? '';
+    assert.equal(text.includes('我的即梦'), isOffered);
+    await act(async () => root.render(null));
+  }
 });

@@ -1,7 +1,9 @@
 import { isPaidFor } from '../../../../contract/image-costs.ts';
 import type { AcceptanceTexts } from '../../../../contract/image-decisions.ts';
 import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
+import { partsOf } from '../../../../contract/painted-parts.ts';
 import type { UnsavedInput } from '../../open-product/index.ts';
+import { partsText } from '../painted-parts.ts';
 
 const LOOKED_AT = '每张图片都通过了检查，商家看过后验收';
 
@@ -11,9 +13,14 @@ export function acceptanceTexts(
   { acceptance }: Readonly<UnsavedInput>,
 ): AcceptanceTexts {
   const { length: painted } = slots.filter(({ production }) => isPaidFor(production));
+  const { length: withParts } = slots.filter(slot => partsOf(slot).length > 0);
+  const made = [
+    painted > 0 && `${painted} 张由AI生成`,
+    withParts > 0 && `${withParts} 张里的${partsText(slots).replace(/^\d+ 个/, '')}由AI生成`,
+  ].filter(Boolean);
   const ai_label_evidence =
-    painted > 0
-      ? `${painted} 张由AI生成（${model_info.model_name}），平台要求时请标明`
+    made.length > 0
+      ? `${made.join('，')}（${model_info.model_name}），平台要求时请标明`
       : '全部用商品照片在本机绘制，没有用AI生成';
   return { evidence: LOOKED_AT, ai_label_evidence, ...acceptance };
 }

@@ -1,6 +1,13 @@
 import { CheckOutlined, PauseOutlined, PictureOutlined } from '@ant-design/icons';
-import { isDrawnHere, isPaidFor, paidRequests, rangeText } from '../../../../contract/image-costs.ts';
+import {
+  isDrawnHere,
+  isPaidFor,
+  paidRequests,
+  rangeText,
+  timesMade,
+} from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
+import { partsOf, withParts } from '../../../../contract/painted-parts.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { ActionButton, type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
@@ -8,10 +15,12 @@ import { imageOrder } from '../../image-source.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { acceptanceTexts } from '../drawn/acceptance-texts.ts';
+import { partsText, picturesOf } from '../painted-parts.ts';
 import { continueImages, pausePlan } from '../start-images.ts';
 import { duringStep, STEPS, useStep } from '../steps.ts';
 import { ImageStep, SuiteBar } from '../suite-bar.tsx';
 import type { ImagePlanView } from './image-plan-view.ts';
+import { nextCheck } from './picture-state.ts';
 import { rejectedImages } from './rejected-images.ts';
 import { acceptImages } from './settle-images.ts';
 
@@ -36,7 +45,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   const rejected = rejectedImages(plan, unsaved);
   const goOn = () => void continueImages(product, plan, rejected).then(follow);
   const made = total - remaining;
-  const isPaid = slots.some(({ production }) => isPaidFor(production));
+  const isPaid = withParts(slots).some(({ production }) => isPaidFor(production));
 
   if (state === 'working') {
     const isOutdated = job !== null && imageOrder(job)?.state === 'stale';
@@ -45,7 +54,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   if (state === 'accepted') return <SuiteBar text={`${total} 张图片已放进商品 · ${paidText(plan, '共')}`} />;
   if (state === 'uncertain') {
     // The images whose check has an unknown end are here, and paid.
-    const open = slots.filter(({ asset, state }) => !asset && state === 'submitting').length;
+    const open = withParts(slots).filter(({ asset, state }) => !asset && state === 'submitting').length;
     return (
       <SuiteBar
         text={`${made}/${total} 张已完成 · ${paidText(plan)}${open > 0 ? `，另有 ${open} 次待核对` : ''}`}
@@ -107,7 +116,11 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
       >
         {anew}
         {isPaid && (
-          <ActionButton icon={null} disabled disabledReason="请先点开图片，写重做原因">
+          <ActionButton
+            icon={null}
+            disabled
+            disabledReason={`请先点开${slots.some(({ production }) => isPaidFor(production)) ? '图片' : '图片下面的小图'}，写重做原因`}
+          >
             重做图片
           </ActionButton>
         )}
@@ -117,7 +130,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   return (
     <SuiteBar
       text={`重做 ${next.images} 张，付费 ${rangeText(next.paid)} 次`}
-      hint={now ?? '重做后再检查整套图片；直接验收就不重做'}
+      hint={now ?? `重做后再检查${plan.v2 ? '整套图片' : ''}；直接验收就不重做`}
     >
       <ImageStep icon={<PictureOutlined />} {...duringStep(step, 'asking')} onClick={goOn}>
         重做 {ids.length} 张
@@ -130,8 +143,15 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
 /** What the next run does with images that have stopped. */
 function textOfRest(slots: ConnectorSlotView[], rejected: string[]): string {
   const { images, paid } = paidRequests(slots, rejected);
+  const isLeft = (part: ConnectorSlotView) => timesMade(part, rejected)[0] > 0;
+  const painted = slots.map(({ scene_cards, detail_visual }) => ({
+    scene_cards: scene_cards?.filter(isLeft),
+    detail_visual: detail_visual && isLeft(detail_visual) ? detail_visual : undefined,
+  }));
+  if (images > 0 && painted.flatMap(partsOf).length === images)
+    return `还要画 ${partsText(painted)}，付费 ${rangeText(paid)} 次`;
   if (images > 0) return `还要制作 ${images} 张，付费 ${rangeText(paid)} 次`;
-  const missing = slots.filter(({ asset }) => !asset);
+  const missing = withParts(slots).filter(({ asset }) => !asset);
   if (missing.some(({ state }) => state === 'received'))
     return '有图片已经付费，还没有收到。继续后收取，不再付费';
   const { length: drawn } = missing.filter(({ production }) => isDrawnHere(production));
@@ -143,9 +163,19 @@ function textOfRest(slots: ConnectorSlotView[], rejected: string[]): string {
 
 /** Images that are drawn here cost nothing, however many they are. */
 function paidText({ slots, paid_images }: ConnectorPlanView, how = '已'): string {
-  return slots.some(({ production }) => isPaidFor(production))
+  return withParts(slots).some(({ production }) => isPaidFor(production))
     ? `${how}付费 ${paid_images} 次`
     : '本机绘制，不收费';
+}
+
+/** What is painted for an image now, or checked. Undefined while a whole image is at work. */
+function partAtWork({ slots }: ConnectorPlanView): string | undefined {
+  const parts = picturesOf(slots).filter(({ picture }) => !slots.includes(picture));
+  const painted = parts.find(({ picture }) => !picture.asset && picture.state === 'submitting');
+  const next = nextCheck(slots);
+  const checked = parts.find(({ picture }) => picture === next);
+  const { picture, number } = painted ?? checked ?? {};
+  return picture && `正在${painted ? '画' : '检查'}第 ${number} 张的${picture.label}`;
 }
 
 /** The same bar, so that a screen reader follows it to the end. */
@@ -158,14 +188,16 @@ function barAtWork({ product, plan, view, toPlanned, follow }: Props, isOutdated
   // Those that were found wrong are still there until their turn comes.
   const wrong = slots.every(({ review }) => review) ? paidRequests(slots).images : 0;
   const left = remaining || wrong;
+  const part = partAtWork(plan);
   const step =
-    left > 0
+    part ??
+    (left > 0
       ? isAgain
         ? `正在重做图片，还剩 ${left} 张`
         : `正在生成第 ${made + 1}/${total} 张`
       : completed < total
         ? `正在检查第 ${completed + 1}/${total} 张`
-        : '正在检查整套图片';
+        : '正在检查整套图片');
   const pausing = left > 0 ? '这张做完后暂停' : '这次检查完后暂停';
   return (
     <SuiteBar

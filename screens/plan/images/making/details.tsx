@@ -6,9 +6,11 @@ import { isFilled } from '../../../../contract/payload.ts';
 import { profileDisplayName } from '../../../kit/image-profiles.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
+import { type NumberedPicture, picturesOf } from '../painted-parts.ts';
 import type { WallFrame } from '../wall.tsx';
 import { deriveImagePlanView, type ImagePlanView } from './image-plan-view.ts';
 import { pictureState } from './picture-state.ts';
+import { isPart } from './rejected-images.ts';
 import './details.css';
 
 const UNKNOWN = '系统无法自动验证';
@@ -34,12 +36,13 @@ export function ProductionDetails({ plan, view, plans, frames }: Props) {
   const counts = count_contract?.final_delivery;
   const style = styleOf(plan);
   const others = plans.filter(({ id }) => id !== plan.id);
-  const answered = slots.filter(({ provider_diagnostic }) => provider_diagnostic);
+  const pictures = picturesOf(slots);
+  const answered = pictures.filter(({ picture }) => picture.provider_diagnostic);
   return (
     <div className="production-details">
       <section>
         <h3>模型、许可与参考图权利</h3>
-        {slots.some(({ production }) => isPaidFor(production)) ? (
+        {pictures.some(({ picture }) => isPaidFor(picture.production)) ? (
           <p>
             模型名称：{known(model.model_name)} · 版本：{known(model.model_version)} · 连接器版本：
             {model.connector_version} · 平台账号/商用授权：{LICENSES[rights.snapshot.commercial_use_status]}
@@ -80,18 +83,19 @@ export function ProductionDetails({ plan, view, plans, frames }: Props) {
           })}
         </section>
       )}
-      <Table<ConnectorSlotView>
+      <Table<NumberedPicture<ConnectorSlotView>>
         size="small"
-        rowKey="id"
+        rowKey={({ picture }) => picture.id}
         pagination={false}
         scroll={{ y: 320 }}
-        dataSource={slots}
+        dataSource={pictures}
         columns={[
-          { title: '图片', width: 72, render: (_, slot) => slots.indexOf(slot) + 1 },
+          { title: '图片', width: 72, render: (_, { number }) => number },
           {
             title: '用途',
-            render: (_, slot) => {
-              const name = frames[slots.indexOf(slot)]?.name;
+            render: (_, { picture: slot, number }) => {
+              if (isPart(plan, slot)) return slot.label;
+              const name = frames[number - 1]?.name;
               // Some tasks begin with the name already.
               return [name, slot.main_decision_task?.replace(`${name}：`, '')].filter(Boolean).join(' · ');
             },
@@ -99,33 +103,34 @@ export function ProductionDetails({ plan, view, plans, frames }: Props) {
           {
             title: '状态',
             width: 100,
-            render: (_, slot) => {
-              const { text, kind } = pictureState(plan, slot);
+            render: (_, { picture }) => {
+              const { text, kind } = pictureState(plan, picture);
               return <StatusTag kind={kind}>{text}</StatusTag>;
             },
           },
           {
             title: '制作方式',
             width: 100,
-            render: (_, { production }) => methodName(production),
+            render: (_, { picture }) => methodName(picture.production),
           },
           {
             title: '检查',
-            render: (_, { review }) => review && (review.passed ? '通过' : review.checks.issues.join('；')),
+            render: (_, { picture: { review } }) =>
+              review && (review.passed ? '通过' : review.checks.issues.join('；')),
           },
           {
             title: '重做',
             width: 72,
             align: 'right',
-            render: (_, { quality_retries }) => `${quality_retries} 次`,
+            render: (_, { picture }) => `${picture.quality_retries} 次`,
           },
         ]}
       />
       {answered.length > 0 && (
         <section>
           <h3>服务诊断记录</h3>
-          {answered.map(slot => (
-            <Diagnostic key={slot.id} slot={slot} number={slots.indexOf(slot) + 1} />
+          {answered.map(({ picture, number }) => (
+            <Diagnostic key={picture.id} slot={picture} number={number} />
           ))}
         </section>
       )}

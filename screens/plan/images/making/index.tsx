@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { isWaiting } from '../../../../contract/image-suite.ts';
+import { withParts } from '../../../../contract/painted-parts.ts';
 import { isMainPhoto } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { writePageState } from '../../../kit/page-state.ts';
@@ -12,7 +13,7 @@ import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
 import type { SectionProps } from '../../sections/section.ts';
 import { DrawingProblems } from '../drawn/drawing-problems.tsx';
-import { editedDraft, isHandedOver, planImages, SUITE_PLACE } from '../edited-draft.ts';
+import { areChosenInEditor, editedDraft, isHandedOver, planImages, SUITE_PLACE } from '../edited-draft.ts';
 import { FoldButton } from '../fold-button.tsx';
 import { ImageDrawer } from '../image-drawer.tsx';
 import { Notices } from '../notices.tsx';
@@ -47,7 +48,8 @@ export function SuiteInProduction({ editor, plan, view, production, made: takenO
   const { plans = [], pictures, read: follow } = production;
   const [chosen, choose] = useState<{ wall: 'planned' | 'made'; id?: string }>();
   const [opened, openPlan] = useState<boolean>();
-  const isPlanOpen = opened ?? !isOrderCurrent(state);
+  const isChosen = areChosenInEditor(job);
+  const isPlanOpen = !isChosen && (opened ?? !isOrderCurrent(state));
   const [areDetailsOpen, openDetails] = useState(false);
   const { kind: lastClick = 'success' } = state.outcomes[SUITE_PLACE] ?? {};
   // Why the last click has failed is newer than why the images have stopped.
@@ -57,7 +59,7 @@ export function SuiteInProduction({ editor, plan, view, production, made: takenO
     choose: (id?: string) => choose({ wall, id }),
   });
   const made = on('made');
-  const slot = plan.slots.find(({ id }) => id === made.chosen);
+  const slot = withParts(plan.slots).find(({ id }) => id === made.chosen);
   const photo = useProductPhotos(product, job)?.find(isMainPhoto)?.data_url;
   const skus = distinctNames(job.form.skus ?? []);
   const rejected = new Set(rejectedImages(plan, state.unsaved).map(({ id }) => id));
@@ -72,8 +74,12 @@ export function SuiteInProduction({ editor, plan, view, production, made: takenO
     else if (isHandedOver(job)) await createVersion(product);
     openPlan(true);
   };
-  const change = (image: string) => void openForChanges().then(() => choose({ wall: 'planned', id: image }));
+  const change = (image: string) =>
+    isChosen
+      ? editor.open('images')
+      : void openForChanges().then(() => choose({ wall: 'planned', id: image }));
   const changePhotos = () => {
+    if (isChosen) return void navigate('plan-basic');
     writePageState(foldsOf(job), ['photos']);
     // The plan may be open already.
     askAgain(timesAsked + 1);
@@ -94,12 +100,14 @@ export function SuiteInProduction({ editor, plan, view, production, made: takenO
       }
       actions={
         <div className="fold-buttons">
-          <FoldButton
-            name="图片规划"
-            note={lacks && <StatusTag kind="warning">{lacks}</StatusTag>}
-            isOpen={isPlanOpen}
-            open={openPlan}
-          />
+          {!isChosen && (
+            <FoldButton
+              name="图片规划"
+              note={lacks && <StatusTag kind="warning">{lacks}</StatusTag>}
+              isOpen={isPlanOpen}
+              open={openPlan}
+            />
+          )}
           <FoldButton name="制作明细" isOpen={areDetailsOpen} open={openDetails} />
         </div>
       }

@@ -19,7 +19,7 @@ import { duringStep, placeOf, useStep } from '../steps.ts';
 import { ImageStep } from '../suite-bar.tsx';
 import { OpenCall } from './open-call.tsx';
 import { isRefused, pictureState } from './picture-state.ts';
-import { needsExtraTry, reasonFor, rejectImage, whyNotAgain } from './rejected-images.ts';
+import { isPart, needsExtraTry, reasonFor, rejectImage, whyNotAgain } from './rejected-images.ts';
 import './made-image.css';
 
 /** The id of the field. */
@@ -77,11 +77,19 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
           </div>
         </>
       )}
+      {isPart(plan, slot) && !asset && !unsettled && text !== '失败' && (
+        <p className="hint">做图时由AI画，没有商品和文字。通过检查后，用来绘制图片。</p>
+      )}
       <OpenCall {...{ product, plan, slot, follow }} />
       {isDrawnHere(slot.production) ? (
-        <DrawnImage {...{ plan, change }} />
+        <DrawnImage {...{ plan, slot, change }} />
       ) : (
-        (canBeSentBack || needsExtraTry(plan, slot)) && <Reason key={slot.id} {...{ product, plan, slot }} />
+        (canBeSentBack || needsExtraTry(plan, slot)) && (
+          <>
+            {isPart(plan, slot) && <p className="hint">重做后，用到它的图片会重新绘制，绘制不收费。</p>}
+            <Reason key={slot.id} {...{ product, plan, slot }} />
+          </>
+        )
       )}
       <OutcomeInSight outcome={outcomes[placeOf(slot)]} />
     </div>

@@ -4,9 +4,11 @@ import {
   type ConnectorPlanView,
   type ConnectorSlotView,
 } from '../../../../contract/image-production.ts';
+import { partsOf, withParts } from '../../../../contract/painted-parts.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';
 import { frameTexts } from '../frame-texts.ts';
 import type { WallFrame } from '../wall.tsx';
+import { isPart } from './rejected-images.ts';
 
 type State = Required<WallFrame>['tag'];
 
@@ -14,19 +16,18 @@ const MADE_AGAIN: State = { text: '待重做', kind: 'warning' };
 
 /** How far an image is. On the wall, an image says only what is unusual. `isRejected`: the seller has said why it must change. */
 export function pictureState(plan: ConnectorPlanView, slot: ConnectorSlotView, isRejected = false): State {
-  const { state: planState, slots, remaining } = plan;
+  const { state: planState, slots } = plan;
   const { state, asset, review, settled, attempt } = slot;
   const isWorking = planState === 'working';
   if (isRejected) return MADE_AGAIN;
   if (planState === 'accepted' || state === 'completed') return { text: '已通过', kind: 'success' };
   if (state === 'qa_unknown') return { text: '待核对', kind: 'warning' };
   if (asset && review?.passed === false)
-    return isPaidFor(slot.production) && retriesLeft(slot) > 0
+    return isPaidFor(slot.production) && retriesLeft(slot) > 0 && !slot.unsettled
       ? MADE_AGAIN
       : { text: '未通过', kind: 'error' };
   if (asset) {
-    // They are checked one after the other, when all of them are there.
-    const isNext = remaining === 0 && slots.find(({ review }) => !review) === slot;
+    const isNext = nextCheck(slots) === slot;
     return isWorking && isNext ? { text: '检查中', kind: 'info' } : { text: '待检查', kind: 'neutral' };
   }
   if (state === 'submitting' || state === 'submitted')
@@ -39,6 +40,17 @@ export function pictureState(plan: ConnectorPlanView, slot: ConnectorSlotView, i
   if (state === 'needs_review')
     return { text: isDrawnHere(slot.production) ? '待处理' : '缺资料', kind: 'warning' };
   return { text: '待生成', kind: 'neutral' };
+}
+
+/**
+ * Pictures are checked one after the other, when all are there that can be. An image that is drawn with others waits until
+ * these have passed.
+ */
+export function nextCheck(slots: ConnectorSlotView[]): ConnectorSlotView | undefined {
+  const all = withParts(slots);
+  const isLeft = (slot: ConnectorSlotView) =>
+    !slot.asset && partsOf(slot).every(({ state }) => state === 'completed');
+  return all.some(isLeft) ? undefined : all.find(({ asset, review }) => asset && !review);
 }
 
 /** Whether the image service has refused what the image shows or says. Asked again for the same, it refuses that again. */
@@ -58,15 +70,28 @@ interface Shown {
 }
 
 export function frameOf(plan: ConnectorPlanView, slot: ConnectorSlotView, shown: Shown): WallFrame {
+  const frame = pictureFrame(plan, slot, shown, frameTexts(slot, shown.skus));
+  const parts = partsOf(slot).map(part => pictureFrame(plan, part, shown, { name: part.label, words: [] }));
+  if (parts.length === 0) return frame;
+  // The image itself only waits for them.
+  const open = parts.find(({ tag }) => tag && tag.text !== '生成中');
+  return { ...frame, tag: frame.tag ?? open?.tag, parts };
+}
+
+function pictureFrame(
+  plan: ConnectorPlanView,
+  slot: ConnectorSlotView,
+  shown: Shown,
+  texts: Pick<WallFrame, 'name' | 'words'>,
+): WallFrame {
   const { id, kind, asset, src, review } = slot;
   const tag = pictureState(plan, slot, shown.rejected.has(id));
   const isQuiet = tag.kind === 'success' || tag.kind === 'neutral';
   const isBusy = tag.text === '生成中';
-  const texts = frameTexts(slot, shown.skus);
   // The small picture may not have been read yet.
   const large = asset && src && plan.state !== 'working' ? localImageUrl(src) : undefined;
   const picture = shown.pictures.get(id) ?? large;
-  const isPhoto = !picture && !isBusy && texts.words.length === 0;
+  const isPhoto = !picture && !isBusy && texts.words.length === 0 && !isPart(plan, slot);
   return {
     ...{ id, kind, isBusy, isPhoto, isMade: asset !== null && review?.passed !== false },
     ...texts,

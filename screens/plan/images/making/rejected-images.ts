@@ -1,6 +1,7 @@
 import { isPaidFor, retriesLeft } from '../../../../contract/image-costs.ts';
 import type { RejectedSlot } from '../../../../contract/image-decisions.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
+import { partsOf, withParts } from '../../../../contract/painted-parts.ts';
 import type { OpenProduct, UnsavedInput } from '../../open-product/index.ts';
 
 /** The finished images that the next run makes again. A reason is about the picture that the seller has seen. */
@@ -10,7 +11,7 @@ export function rejectedImages(
 ): RejectedSlot[] {
   if (state !== 'ready' && state !== 'paused') return [];
   return rejected_images.filter(({ id, asset_sha256, reason }) => {
-    const slot = slots.find(slot => slot.id === id);
+    const slot = withParts(slots).find(slot => slot.id === id);
     const isSeen = slot?.asset?.sha256 === asset_sha256;
     return isSeen && reason.trim() !== '' && isPaidFor(slot.production) && retriesLeft(slot) > 0;
   });
@@ -25,16 +26,33 @@ export function rejectImage(product: OpenProduct, { id, asset }: ConnectorSlotVi
 }
 
 /** Why an image can't be made again. Empty when it can. */
-export function whyNotAgain(plan: Pick<ConnectorPlanView, 'state'>, slot: ConnectorSlotView): string {
+export function whyNotAgain(
+  plan: Pick<ConnectorPlanView, 'state' | 'slots'>,
+  slot: ConnectorSlotView,
+): string {
   if (!isPaidFor(slot.production)) return '这张用的是你的照片，不需要重新制作';
+  if (retriesLeft(slot) === 0 && isPart(plan, slot)) return `已重做 ${slot.quality_retries} 次，不能再重做`;
   const isOver = retriesLeft(slot) === 0 && !needsExtraTry(plan, slot);
   return isOver ? `已重做 ${slot.quality_retries} 次。其他图片做完后，可以再做一次` : '';
 }
 
-/** Whether an image has no try left, so that another one needs a decision of its own. */
-export function needsExtraTry({ state }: Pick<ConnectorPlanView, 'state'>, slot: ConnectorSlotView): boolean {
+/**
+ * Whether an image has no try left, so that another one needs a decision of its own. What is painted for an image gets one
+ * when the seller gives up the last result.
+ */
+export function needsExtraTry(
+  plan: Pick<ConnectorPlanView, 'state' | 'slots'>,
+  slot: ConnectorSlotView,
+): boolean {
+  const { state } = plan;
   const isOpen = state === 'ready' || (state === 'manual_review' && slot.review?.passed === false);
-  return isOpen && slot.asset !== null && isPaidFor(slot.production) && retriesLeft(slot) === 0;
+  const hasNone = slot.asset !== null && isPaidFor(slot.production) && retriesLeft(slot) === 0;
+  return isOpen && hasNone && !isPart(plan, slot);
+}
+
+/** Whether a picture is only painted for an image that is drawn with it. */
+export function isPart({ slots }: Pick<ConnectorPlanView, 'slots'>, { id }: ConnectorSlotView): boolean {
+  return slots.some(slot => partsOf(slot).some(part => part.id === id));
 }
 
 /** The reason that the seller has typed for an image as it is now. */

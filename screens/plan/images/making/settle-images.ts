@@ -1,5 +1,6 @@
 import type { AcceptanceTexts, Settlement } from '../../../../contract/image-decisions.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
+import { withParts } from '../../../../contract/painted-parts.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { NO_LIMIT, STEP_LIMIT } from '../../../kit/time-limit.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
@@ -42,7 +43,7 @@ export function settleCall(
     const { call_id = '' } = (slot ?? plan).unsettled ?? {};
     const wish = { plan_id: plan.id, slot_id: slot?.id, call_id, settlement };
     const answer = await invokeInBackground('sop.image_settle', wish, NO_LIMIT);
-    const { settled } = (slot ? answer.slots.find(({ id }) => id === slot.id) : answer) ?? {};
+    const { settled } = (slot ? withParts(answer.slots).find(({ id }) => id === slot.id) : answer) ?? {};
     if (!answer.cancelled && settled?.call_id !== call_id)
       product.tell(place, { kind: 'warning', text: '这次请求刚刚有了新的结果，不用再核对' });
   };

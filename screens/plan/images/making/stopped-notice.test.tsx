@@ -12,6 +12,11 @@ const passed = { ...slot, asset, state: 'completed' };
 const failed = { ...slot, asset, review: { passed: false }, quality_retries: 2 };
 const unsettled = { call_id: 'call' };
 const open = (state: string) => ({ ...slot, state, unsettled });
+/** An image that waits for what is painted for it. */
+const drawnWith = (part: object) => {
+  const production = { method: 'local_detail_template' };
+  return { ...slot, id: 'drawn', state: 'queued', production, detail_visual: { id: 'part', ...part } };
+};
 
 test('the seller reads what has stopped the images, and gets a button only where it helps', async () => {
   const root = createRoot(document.getElementById('root') as HTMLElement);
@@ -23,6 +28,7 @@ test('the seller reads what has stopped the images, and gets a button only where
     [{ state: 'paused', error: '请把它加到图片渠道的下载域名里' }, /下载域名/, '设置渠道'],
     [{ state: 'uncertain', slots: [passed, open('submitting')] }, /第 2 张可能已经扣费/, '去核对'],
     [{ state: 'uncertain', slots: [passed, { ...open('qa_unknown'), asset }] }, /第 2 张的检查/, '去核对'],
+    [{ state: 'uncertain', slots: [passed, drawnWith(open('submitting'))] }, /第 2 张可能已经扣费/, '去核对'],
     [{ state: 'uncertain', unsettled }, /整套图片的检查/, '允许再检查'],
     [
       { state: 'manual_review', set_qa: { issues: ['底色不一样'] }, unsettled },
@@ -59,7 +65,10 @@ test('the button opens the image that the notice names', async () => {
   await act(async () => root.render(noticeOf({ state: 'uncertain', slots }, id => opened.push(id))));
   await act(async () => shownButton()?.click());
   assert.match(document.body.textContent, /第 2 张的检查/);
-  assert.deepEqual(opened, ['unchecked']);
+  const painted = { state: 'uncertain', slots: [passed, drawnWith(open('submitting'))] };
+  await act(async () => root.render(noticeOf(painted, id => opened.push(id))));
+  await act(async () => shownButton()?.click());
+  assert.deepEqual(opened, ['unchecked', 'part']);
   await act(async () => root.unmount());
 });
 

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { isDrawnHere, isLost } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { imageNumbers } from '../../../../contract/image-suite.ts';
+import { withParts } from '../../../../contract/painted-parts.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
@@ -10,8 +11,10 @@ import type { Navigate } from '../../../kit/navigate.ts';
 import { stoppedText } from '../../image-progress.ts';
 import { readImageChannels } from '../../image-source.ts';
 import { channelStep } from '../channel-step.ts';
+import { picturesOf } from '../painted-parts.ts';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { isRefused, pictureState } from './picture-state.ts';
+import { isPart } from './rejected-images.ts';
 
 interface Props {
   plan: ConnectorPlanView;
@@ -47,8 +50,9 @@ export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSe
         }
       />
     ));
-  const firstOf = (state: string) => plan.slots.find(slot => pictureState(plan, slot).text === state);
-  const waiting = firstOf('待核对') ?? plan.slots.find(({ unsettled }) => unsettled) ?? firstOf('未通过');
+  const all = withParts(plan.slots);
+  const firstOf = (state: string) => all.find(slot => pictureState(plan, slot).text === state);
+  const waiting = firstOf('待核对') ?? all.find(({ unsettled }) => unsettled) ?? firstOf('未通过');
   const action = waiting ? (
     <ActionButton size="small" onClick={() => open(waiting.id)}>
       {state === 'uncertain' ? '去核对' : '去处理'}
@@ -65,7 +69,7 @@ export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSe
   if (state === 'manual_review')
     return <Notice {...failedTexts(plan, view.counts.completed)} action={action} />;
   if (state !== 'paused' || !error) return null;
-  const refused = plan.slots.find(isRefused);
+  const refused = all.find(isRefused);
   return <Paused error={error} run={approved_at} change={refused && (() => open(refused.id))} />;
 }
 
@@ -93,13 +97,14 @@ function failedTexts(plan: ConnectorPlanView, passed: number): { title: string; 
 }
 
 function failedText(plan: ConnectorPlanView, hasPassed: boolean): string {
-  const { slots, set_qa, error } = plan;
+  const { set_qa, error } = plan;
+  const slots = withParts(plan.slots);
   const failed = numbersOf(plan, '未通过');
   if (!failed)
     return `${set_qa?.issues.join('；') || userErrorText(error)}。允许再检查后，也可以先重做不合适的图片。`;
   const wrong = slots.filter(({ review }) => review?.passed === false);
   // Nothing was made again of those that are drawn here.
-  if (slots.some(isLost) || wrong.some(({ production }) => isDrawnHere(production)))
+  if (slots.some(isLost) || wrong.some(slot => isDrawnHere(slot.production) || isPart(plan, slot)))
     return userErrorText(error);
   const times = Math.max(...wrong.map(({ quality_retries }) => quality_retries));
   return hasPassed
@@ -113,11 +118,10 @@ function numbersOf(
   state: string,
   isMeant = (_: ConnectorSlotView): boolean => true,
 ): string {
-  return imageNumbers(
-    plan.slots.flatMap((slot, index) =>
-      pictureState(plan, slot).text === state && isMeant(slot) ? index + 1 : [],
-    ),
+  const found = picturesOf(plan.slots).filter(
+    ({ picture }) => pictureState(plan, picture).text === state && isMeant(picture),
   );
+  return imageNumbers([...new Set(found.map(({ number }) => number))]);
 }
 
 interface PausedProps {

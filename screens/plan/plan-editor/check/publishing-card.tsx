@@ -2,7 +2,7 @@ import { KeyOutlined } from '@ant-design/icons';
 import { Radio, Select } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { targetStores } from '../../../../contract/drafts.ts';
-import { areAllDrawn } from '../../../../contract/drawn-images.ts';
+import { areAllDrawn, areOnlyPartsPainted } from '../../../../contract/drawn-images.ts';
 import { plannedImages } from '../../../../contract/planned-images.ts';
 import type { ExecutionPolicy } from '../../../../contract/product-plan.ts';
 import { storeEnabled, storeLabel } from '../../../../contract/stores.ts';
@@ -146,7 +146,8 @@ function ImageFields({ editor: { product, job, facts, channels, editable } }: { 
   const [inDialog, openDialog] = useState(false);
   const { usable = [] } = channels;
   const makes = policy.ai_image_generation === true;
-  const isDrawn = areAllDrawn(plannedImages(job));
+  const suite = plannedImages(job);
+  const isDrawn = areAllDrawn(suite);
   const source: ImageSource = makes ? 'made' : policy.uses_photos ? 'photos' : 'added';
   const chooseChannel = (image_profile_id: string) =>
     void choosePolicy(product, { ...policy, image_profile_id });
@@ -159,7 +160,7 @@ function ImageFields({ editor: { product, job, facts, channels, editable } }: { 
           options={[
             { value: 'photos', label: '用自己的照片' },
             ...(source === 'added' ? [{ value: 'added', label: '用商品里的图片' }] : []),
-            { value: 'made', label: isDrawn ? '在本机绘制图片' : 'AI制作图片' },
+            { value: 'made', label: isDrawn || areOnlyPartsPainted(suite) ? '在本机绘制图片' : 'AI制作图片' },
           ]}
           value={source}
           onChange={next =>

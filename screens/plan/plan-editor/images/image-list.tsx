@@ -1,5 +1,6 @@
 import { Select, Table, type TableColumnType } from 'antd';
 import { useState } from 'react';
+import { drawingMethod } from '../../../../contract/drawn-images.ts';
 import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
@@ -17,16 +18,17 @@ const BACKGROUNDS = [
 interface Props {
   editor: Editor;
   images: ImageSlot[];
-  /** Main images can be drawn from a photo. */
-  hasTemplates: boolean;
+  /** The seller can have main images drawn from a photo. */
+  canChoose: boolean;
 }
 
 /** Each image of the plan, with what it says and shows. */
-export function ImageList({ editor, images, hasTemplates }: Props) {
+export function ImageList({ editor, images, canChoose }: Props) {
   const { form, preparation } = editor.job;
   const { input, output } = preparation.image_layers ?? {};
   const codes = ({ sku_ids }: ImageSlot) =>
     sku_ids.map(id => form.skus?.find(sku => sku.id === id)?.code || '已删除的SKU').join('、');
+  const open = images.filter(image => !drawingMethod(image)).map(image => nameOf(image, images));
   const photos = preparation.attachments?.filter(({ dimensions }) => dimensions).length ?? 0;
   const columns: TableColumnType<ImageSlot>[] = [
     {
@@ -40,7 +42,7 @@ export function ImageList({ editor, images, hasTemplates }: Props) {
     {
       title: '标准主图',
       width: 232,
-      hidden: !hasTemplates,
+      hidden: !canChoose,
       render: (_, image) => <StandardHero editor={editor} image={image} />,
     },
     { title: '状态', width: 116, render: (_, image) => <ImageState editor={editor} image={image} /> },
@@ -64,6 +66,12 @@ export function ImageList({ editor, images, hasTemplates }: Props) {
         tableLayout="fixed"
         scroll={{ x: 760 }}
       />
+      {canChoose && editor.editable && open.length > 0 && (
+        <p className="hint">
+          {open.join('、')}
+          还没有画法，先定下来才能做图：主图在这里保存成标准主图，或在下面做成营销主图；详情图在下面选。
+        </p>
+      )}
       <OutcomeLine outcome={editor.state.outcomes[HERO_PLACE]} />
     </Card>
   );

@@ -4,6 +4,7 @@ import type { Editor } from '../editor.ts';
 import { AdoptedDetails, DetailImages } from './detail-card.tsx';
 import { ImageList } from './image-list.tsx';
 import { AdoptedMarketing, MarketingImage } from './marketing-card.tsx';
+import { PlanAnew } from './plan-anew.tsx';
 import './images.css';
 
 /** The images that are planned, and those among them that are drawn from templates. */
@@ -11,16 +12,18 @@ export function ImagesPart({ editor, plan }: { editor: Editor; plan: ProductPlan
   const { isAdopted, record } = editor.facts;
   // Otherwise the images are changed in their own workbench.
   const hasTemplates = !record.image_draft?.image_plan_id;
+  const canChoose = hasTemplates && plan.image_content_version !== 2;
   return (
     <>
-      <ImageList editor={editor} images={plan.images ?? []} hasTemplates={hasTemplates} />
+      {hasTemplates && (isAdopted || !canChoose) && <PlanAnew editor={editor} />}
+      <ImageList editor={editor} images={plan.images ?? []} canChoose={canChoose} />
       {hasTemplates && isAdopted && (
         <>
           <AdoptedDetails plan={plan} />
           <AdoptedMarketing plan={plan} />
         </>
       )}
-      {hasTemplates && !isAdopted && (
+      {canChoose && !isAdopted && (
         <>
           <DetailImages editor={editor} plan={plan} />
           <MarketingImage editor={editor} plan={plan} />

@@ -1,6 +1,7 @@
 import { Checkbox, Select } from 'antd';
 import { type ReactNode, useState } from 'react';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { ActionButton } from '../../../kit/actions/index.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { Card, EmptyState } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
@@ -41,7 +42,11 @@ export function MarketingImage({ editor, plan }: Props) {
   if (missing.length === 0) return <RecipeForm editor={editor} plan={plan} materials={materials} />;
   return (
     <Card title={TITLE} note="T1">
-      <EmptyState title="资料还不够制作营销主图" text={`请到“基础资料”补充：${missing.join('、')}。`} />
+      <EmptyState
+        title="资料还不够制作营销主图"
+        text={`还缺${missing.join('、')}。`}
+        actions={<ActionButton onClick={() => void editor.navigate('plan-basic')}>去补资料</ActionButton>}
+      />
     </Card>
   );
 }
@@ -125,7 +130,9 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
         </>
       }
     >
-      <p className="hint">按图片从上到下的顺序选择文字和照片。成图功能即将开放。</p>
+      <p className="hint">
+        按图片从上到下的顺序选择文字和照片。勾选“AI场景”的卡片，由AI画一个没有文字的场景。
+      </p>
       <div className="t1-form">
         {text('title')}
         {text('subtitle')}
@@ -169,7 +176,7 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
         })}
         {text('footer')}
       </div>
-      {scenes > 0 && <p className="hint">{scenes} 张卡片由AI制作场景，制作时会产生费用。</p>}
+      {scenes > 0 && <p className="hint">{scenes} 张卡片由AI画场景，做图时每张至少付费 1 次。</p>}
       <SaveRow
         editor={editor}
         inputs={['marketing_image']}

@@ -1,7 +1,7 @@
 import { Radio } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
-import { areAllDrawn, drawingMethod } from '../../../../contract/drawn-images.ts';
+import { areAllDrawn, areOnlyPartsPainted, drawingMethod } from '../../../../contract/drawn-images.ts';
 import { isWaiting } from '../../../../contract/image-suite.ts';
 import { plannedImages } from '../../../../contract/planned-images.ts';
 import { photosOf } from '../../../../contract/product-photos.ts';
@@ -150,7 +150,8 @@ function madeOption({ job, channels }: Editor): Option {
     </Few>
   );
   const isDrawn = areAllDrawn(suite);
-  const title = isDrawn || !areMadeHere(job) ? `制作${count}` : `AI制作${count}`;
+  const hasParts = areOnlyPartsPainted(suite);
+  const title = isDrawn || hasParts || !areMadeHere(job) ? `制作${count}` : `AI制作${count}`;
   const option = { source: 'made', title, pictures } as const;
   const progress = imageProgress(job);
   if (progress) return { ...option, text: progress.short };
@@ -164,7 +165,8 @@ function madeOption({ job, channels }: Editor): Option {
   }
   const { usable, lack, failure } = channels;
   if (!usable) return { ...option, text: failure ? '' : '正在读取图片渠道…', isClosed: true };
-  const ask = `${hasFinishedImages(job) ? '没有变化的会沿用。' : ''}做图前先看到费用，再问你一次`;
+  const how = hasParts ? '用商品照片在本机绘制，场景和背景由AI画。' : '';
+  const ask = `${how}${hasFinishedImages(job) ? '没有变化的会沿用。' : ''}做图前先看到费用，再问你一次`;
   return { ...option, text: lack ? `${lack}。${ask}` : ask };
 }
 

@@ -16,6 +16,7 @@ import type { Services, Step, Work } from '../../work.ts';
 import { shownPlan } from '../revise.ts';
 import { type Adoption, openAdoption } from './adoption.ts';
 import { areSkusCurrent } from './adoption-obstacles.ts';
+import { suits } from './readiness.ts';
 
 /** The seller's stores, for a plan that can still be checked. */
 export const readStores: Step<StoreRecord[]> = async (work, services) => {
@@ -75,6 +76,12 @@ async function withChannel(
       field,
       profile && !areAllDrawn(plan) && !channels.hasKey(profile) && '所选图片渠道还没有密钥',
       '先为这个图片渠道填写密钥，再重新检查',
+    ],
+    [
+      'image_profile_unsuited',
+      field,
+      profile && !suits(profile, plan) && '所选图片渠道做不了整张图片',
+      '换一个图片渠道',
     ],
   ]);
   return readinessOf([...blocking_items, ...items], rule_evidence, warnings);

@@ -1,4 +1,4 @@
-import { areAllDrawn } from '../../../../contract/drawn-images.ts';
+import { areAllDrawn, areOnlyPartsPainted } from '../../../../contract/drawn-images.ts';
 import type { ImageProfile } from '../../../../contract/image-profiles.ts';
 import type { BlockingItem, ReadinessResult } from '../../../../contract/plan-readiness.ts';
 import type { AdoptedImageProfile, ProductPlan } from '../../../../contract/product-plan.ts';
@@ -69,14 +69,24 @@ export async function chosenChannel({ services, plan }: Adoption): Promise<Adopt
   return adoptedProfile(profile);
 }
 
-/** A channel that can make a plan's images. It needs no key when templates draw all of them. */
+/** Whether a channel's service can make a plan's images. Some only paint parts of images that are drawn here. */
+export function suits(
+  profile: ImageProfile,
+  plan: Pick<ProductPlan, 'images' | 'image_system_version'>,
+): boolean {
+  return profile.protocol !== 'jimeng46_cv' || areAllDrawn(plan) || areOnlyPartsPainted(plan);
+}
+
+/** A channel that can make a plan's images. It needs no key when templates draw all of them. Fails when its service can't. */
 export async function channelFor(
   plan: Pick<ProductPlan, 'images' | 'image_system_version'>,
   profile_id: unknown,
   { channels }: Pick<Services, 'channels'>,
 ): Promise<ImageProfile | undefined> {
-  if (!areAllDrawn(plan)) return channels.findUsable(profile_id);
-  return (await channels.list()).find(({ id }) => id === profile_id);
+  if (areAllDrawn(plan)) return (await channels.list()).find(({ id }) => id === profile_id);
+  const profile = await channels.findUsable(profile_id);
+  if (profile && !suits(profile, plan)) throw refuse('所选图片渠道只能画场景和背景，请换一个做整张图片');
+  return profile;
 }
 
 export function adoptedProfile(profile: ImageProfile): AdoptedImageProfile {

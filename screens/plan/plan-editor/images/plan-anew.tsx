@@ -1,0 +1,32 @@
+import { RunButton } from '../../../kit/actions/index.ts';
+import { Card } from '../../../kit/page/index.ts';
+import { generatePlan } from '../../generate-plan.ts';
+import { untilLeft } from '../../open-product/until-left.ts';
+import type { Editor } from '../editor.ts';
+
+/**
+ * The program has chosen the images of a first plan, and an adopted one stays as it is. Only in a plan that is generated anew
+ * can the seller choose some.
+ */
+export function PlanAnew({ editor: { product, state, facts } }: { editor: Editor }) {
+  return (
+    <Card title="自己选图片">
+      <p className="hint">
+        {facts.isAdopted
+          ? '方案已采用。要换图片、卡片或场景，请重新生成方案，再选一次。'
+          : '现在的图片由程序按商品资料选好。想自己选营销主图的卡片、详情图的种类，或者让AI画场景和背景，请重新生成方案。'}
+        你写的文案保留，图片会重新规划。
+      </p>
+      <div className="controls">
+        <RunButton
+          uiRole="functional"
+          disabled={!state.editable}
+          run={() => untilLeft(product, () => generatePlan(product))}
+        >
+          重新生成方案
+        </RunButton>
+        <span className="hint">约 2 分钟，按模型用量计费。{facts.isAdopted && '生成后要重新采用。'}</span>
+      </div>
+    </Card>
+  );
+}
