@@ -76,6 +76,13 @@ test('what the seller types stays as it is', async () => {
   assert.match(files.get('逐张要求.txt') ?? '', /^　+9\. 第二行$/m);
 });
 
+test('the longest text holds up nobody', async () => {
+  const began = performance.now();
+  for (const text of ['长'.repeat(100_000), `白${' '.repeat(99_998)}色`])
+    await instruct(planned(), brief('all', { contents: text, appearance: text }));
+  assert.ok(performance.now() - began < 5000);
+});
+
 test('a draft of three photos says for each image what it is drawn from', async () => {
   const job = draft('饭盒', ['提手.jpg', '正面.heic', '规格表.jpg']);
   const { prompt } = await instruct(

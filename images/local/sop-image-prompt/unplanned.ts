@@ -97,7 +97,7 @@ function factsOf({ name, facts, skus }: ToldProduct, { benefits, usage, contents
     [NAME_FIELD, name],
     ['特点', shortened(benefits)],
     ['用途', shortened(usage)],
-    ['包装清单', factSentences(inPackage).length === 1 ? inPackage : ''],
+    ['包装清单', factSentences(inPackage).length === 1 ? shortened(inPackage) : ''],
   ] as const;
   return [
     ...typed
