@@ -98,12 +98,12 @@ export function create(root: string): LocalDrafts {
       const added: LocalMaterial[] = [];
       for (const path of paths) {
         const name = basename(path);
-        const sha256 = (await currentDigest(path)) ?? '';
+        const sha256 = await currentDigest(path);
         const known = [...job.preparation.attachments, ...added].find(other => other.sha256 === sha256);
         const file = known?.file ?? `${sha256}${extensionOf(name)}`;
         // The copy of a known file may have been lost, or a link may stand in its place.
-        if (!(await copyUnchanged(path, join(materials, basename(file)), sha256)))
-          throw refuse(`“${name}”刚刚被改动过。这次选的文件都没有添加，请重新选择`);
+        if (!sha256 || !(await copyUnchanged(path, join(materials, basename(file)), sha256)))
+          throw refuse(`“${name}”刚刚被改动或移走了。这次选的文件都没有添加，请重新选择`);
         if (!known) added.push({ id: sha256, name, file, sha256 });
       }
       if (added.length === 0) return job;
