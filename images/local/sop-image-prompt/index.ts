@@ -107,7 +107,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
         await saveBrief(folderOf(job), settings, request.filled_in);
         const preview = { job_id: job.id, mode: request.mode, settings, prompt, files };
         return {
-          token: keepPreview(previews, { ...preview, fingerprint: fingerprintOf(composition, listed) }),
+          token: keepPreview(previews, { ...preview, fingerprint: fingerprintOf(job, composition, listed) }),
           prompt,
           ...local_job,
           attachment_fields,
@@ -194,7 +194,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
     if (!isSame) throw refuse('制作设置已改变，请重新预览后保存');
     const listed = listMaterials(job);
     const composition = await composed(job, listed, preview.settings);
-    if (fingerprintOf(composition, listed) !== preview.fingerprint)
+    if (fingerprintOf(job, composition, listed) !== preview.fingerprint)
       throw refuse(`商品资料已改变，请重新预览后${step}`);
     const materials = locate(job, listed, folders);
     await requireUnchanged(materials, known);
@@ -235,6 +235,11 @@ function withDraft(job: InstructedJob, settings: ImagePromptSettings): ImageProm
   return job.local ? { ...settings, name: job.preparation.name, specifications: '', contents: '' } : settings;
 }
 
-function fingerprintOf({ files }: Composition, materials: ImagePromptMaterial[]): string {
-  return writtenDigest([[...files], materials.map(({ file, sha256 }) => [file, sha256])]);
+function fingerprintOf(
+  { preparation }: InstructedJob,
+  { files }: Composition,
+  materials: ImagePromptMaterial[],
+): string {
+  const listed = materials.map(({ file, sha256 }) => [file, sha256]);
+  return writtenDigest([preparation.revision, [...files], listed]);
 }
