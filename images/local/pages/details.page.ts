@@ -64,6 +64,9 @@ export default async function drawDetail(
   const SMALLEST = 24;
   /** Clothes have so many SKUs that shoppers look for their own, and enlarge the image. */
   const SMALLEST_IN_TABLE = 20;
+  /** The lowest part of a product, as a share of its height, and the opacity of the shadow there. */
+  const FOOT = 0.05;
+  const SHADOW = 0.5;
   /** A photo gets blurred beyond this. */
   const LARGEST_SCALE = 2;
   /** The letters of a single text, and the height that it may take with them. */
@@ -305,7 +308,10 @@ export default async function drawDetail(
     const most = { width: Math.min(max * WIDTH, WIDTH - 2 * marginOf(WIDTH)), height: max * HEIGHT };
     const sharpest = Math.max(LARGEST_SCALE, leastHeight() / product.core.height);
     const rect = placeIn(product, place, most, sharpest);
-    if (isStanding) rect.y = place.y + place.height - rect.height;
+    if (isStanding) {
+      rect.y = place.y + place.height - rect.height;
+      drawShadowBelow(rect);
+    }
     if (Math.max(rect.width / WIDTH, rect.height / HEIGHT) < min - 1 / WIDTH) throw noRoom(true);
     if (isFramed) {
       // Otherwise a photo on white would have no end.
@@ -315,6 +321,19 @@ export default async function drawDetail(
     drawPart(pen, product, partFor(product, rect), rect, CORNER);
     regions.product = rect;
     return rect;
+  }
+
+  /** Without a shadow where it stands, a product looks like a sticker. It has the form of the product's lowest part. */
+  function drawShadowBelow({ x, y, width, height }: Rect): void {
+    const { picture } = product;
+    const foot = picture.height * FOOT;
+    const depth = height * FOOT;
+    pen.save();
+    pen.filter = `brightness(0) blur(${Math.round(depth / 4)}px)`;
+    pen.globalAlpha = SHADOW;
+    const top = y + height - depth / 2;
+    pen.drawImage(picture, 0, picture.height - foot, picture.width, foot, x, top, width, depth);
+    pen.restore();
   }
 
   function write(name: string, text: FittedText, place: Parameters<typeof writeText>[2]): void {
