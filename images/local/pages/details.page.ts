@@ -92,7 +92,7 @@ export default async function drawDetail(
   const { canvas, pen } = newCanvas(WIDTH, HEIGHT, style.background);
   pen.imageSmoothingQuality = 'high';
   const product = await loadProduct(photo, { region: crop, isOnColor: background !== undefined });
-  const { isFramed, isClean } = product;
+  const { isFramed, isClean, isPale } = product;
   if (background && isFramed)
     throw refusal(
       'product_not_cut_out',
@@ -101,6 +101,13 @@ export default async function drawDetail(
   const palette = paletteOf(subjectOf(await loadPicture(colors)).picture);
   const [strong, soft, other] = palette.grounds as [Ground, Ground, Ground];
   const plain: Ground = { color: style.background, ink: palette.ink, quiet: strong.color };
+
+  /** What is behind the product. */
+  const paper = isPale ? soft.color : style.background;
+  if (isPale && !background) {
+    const all = { x: BOX_EDGE, y: BOX_EDGE, width: WIDTH - 2 * BOX_EDGE, height: HEIGHT - 2 * BOX_EDGE };
+    fillBox(pen, all, paper, CORNER);
+  }
 
   const regions: Record<string, Rect> = {};
   const text_measurements: Record<string, Pick<FittedText, 'lines' | 'size'>> = {};
@@ -125,7 +132,7 @@ export default async function drawDetail(
     const stagePadding = isStaged
       ? Math.min(WINDOW_PADDING, (COLUMN - style.subject_ratio.min * WIDTH) / 2)
       : 0;
-    const productBottom = HEIGHT - Math.max(isCard ? EDGE : 44, marginOf(HEIGHT));
+    const productBottom = HEIGHT - Math.max(isCard || isPale ? EDGE : 44, marginOf(HEIGHT));
     const gap = isCard ? 0 : GAP;
     const room = productBottom - leastHeight() - 2 * stagePadding - gap - padding - top;
     const [statement, more] = fitStatement(room);
@@ -149,7 +156,7 @@ export default async function drawDetail(
     if (background) {
       const height = HEIGHT - BOX_EDGE - place.y;
       await drawBackground(background, { x: BOX_EDGE, y: place.y, width: WIDTH - 2 * BOX_EDGE, height });
-    } else if (!isClean || ground === strong) fillBox(pen, place, style.background, CORNER);
+    } else if (!isClean || ground === strong) fillBox(pen, place, paper, CORNER);
     const free = {
       x: place.x + stagePadding,
       y: place.y + stagePadding,

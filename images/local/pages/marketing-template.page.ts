@@ -46,7 +46,7 @@ export default async function drawTemplate(
 
   const { canvas, pen } = newCanvas(SIZE, SIZE, style.background);
   const product = await loadProduct(photo, {});
-  const { isFramed } = product;
+  const { isFramed, isPale } = product;
   const photos = await Promise.all(cards.map(loadCard));
   const { grounds, ink, quiet } = paletteOf(product.picture);
   const [strong, pale] = grounds as [Palette['grounds'][number], Palette['grounds'][number]];
@@ -69,7 +69,7 @@ export default async function drawTemplate(
 
   const groundTop = cardEnd - cardHeight - GAP;
   const ground = { x: EDGE, y: groundTop, width: SIZE - 2 * EDGE, height: SIZE - EDGE - groundTop };
-  if (isFramed) fillBox(pen, { ...ground, y: EDGE, height: ground.width }, pale.color, CORNER);
+  if (isFramed || isPale) fillBox(pen, { ...ground, y: EDGE, height: ground.width }, pale.color, CORNER);
   fillBox(pen, ground, strong.color, CORNER);
   drawPart(pen, product, partFor(product, place), place, CARD_CORNER);
   const regions = {

@@ -13,6 +13,8 @@ export interface ShownProduct {
   isFramed: boolean;
   /** Somebody has cut it out. What the program cuts from white may have white left in it, as behind a handle. */
   isClean: boolean;
+  /** On white, hardly anything of it would be seen. */
+  isPale: boolean;
   /** What has to be seen of the picture, and how far its background goes. A frame may have any size between the two. */
   core: Rect;
   reach: Rect;
@@ -44,6 +46,8 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
   const LEAST_FLOOR = 0.08;
   /** A close-up shows enough without the outermost part of its photo. */
   const OUTERMOST = 0.1;
+  /** How light a white thing is, and how much of it. It is looked at in a picture with sides of this length. */
+  const WHITE = { from: 220, share: 0.6, side: 48 };
   /**
    * A shadow lies in the lowest part of a picture, and lets through about half of what is below it, but for a thin edge at the
    * product. Above it are only grains. All as shares of the height, and of what can't be seen through.
@@ -62,7 +66,13 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
     if (region) {
       const picture = partOf(whole, region);
       const isAll = region.every((share, side) => share === (side < 2 ? 0 : 1));
-      return { picture, isFramed: true, isClean: false, ...frameOf(picture, isAll ? OUTERMOST : 0) };
+      return {
+        picture,
+        isFramed: true,
+        isClean: false,
+        isPale: false,
+        ...frameOf(picture, isAll ? OUTERMOST : 0),
+      };
     }
     return shownProduct(subjectOf(whole, { isOnColor }));
   }
@@ -74,10 +84,30 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
   ): ShownProduct {
     const isFramed = bounds_kind === 'conservative_full_frame';
     const isClean = bounds_kind === 'alpha_visible';
-    if (isFramed) return { picture, isFramed, isClean, ...frameOf(picture) };
+    if (isFramed) return { picture, isFramed, isClean, isPale: false, ...frameOf(picture) };
     const centred = isAlone ? withEvenSides(picture) : picture;
     const all = { x: 0, y: 0, width: centred.width, height: centred.height };
-    return { picture: centred, isFramed, isClean, core: all, reach: all };
+    return {
+      picture: centred,
+      isFramed,
+      isClean,
+      isPale: isClean && isWhite(picture),
+      core: all,
+      reach: all,
+    };
+  }
+
+  function isWhite(picture: HTMLCanvasElement): boolean {
+    const { pen } = newCanvas(WHITE.side, WHITE.side);
+    pen.drawImage(picture, 0, 0, WHITE.side, WHITE.side);
+    const { data } = pen.getImageData(0, 0, WHITE.side, WHITE.side);
+    let [white, all] = [0, 0];
+    for (let place = 0; place < data.length; place += 4) {
+      if (Number(data[place + 3]) < 128) continue;
+      all += 1;
+      white += Number(Math.min(...data.subarray(place, place + 3)) > WHITE.from);
+    }
+    return white > all * WHITE.share;
   }
 
   /** A shadow falls to one side. With as much room at the other one, the product itself is in the middle. */
