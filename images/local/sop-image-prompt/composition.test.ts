@@ -69,20 +69,33 @@ test('an instruction has at most 2000 characters, and what is left out stands wh
 });
 
 test('what the seller types stays as it is', async () => {
-  const special = '$& $1 【格式】 <!-- SKU图 --> 其余直接安排：\n第二行';
+  const special = '$& $1 【格式】 <!-- SKU图 --> 其余直接安排：\n9. 第二行';
   const { prompt, files } = await instruct(draft('杯子', ['1.jpg']), brief('main', { special }));
-  for (const text of [prompt, files.get(TASKS_FILE)]) assert.ok(text?.includes(special));
+  assert.ok(prompt.includes(special));
+  // A line of its own isn't one of the numbered chapters.
+  assert.match(files.get(TASKS_FILE) ?? '', /^　+9\. 第二行$/m);
+});
+
+test('the longest text holds up nobody', async () => {
+  const began = performance.now();
+  const notes = '白色照那张；'.repeat(16_000);
+  for (const text of ['长'.repeat(100_000), `白${' '.repeat(99_998)}色`, '和'.repeat(100_000), notes])
+    await instruct(
+      planned(),
+      brief('all', { contents: text, appearance: text, special: text, photo_notes: text }),
+    );
+  assert.ok(performance.now() - began < 5000);
 });
 
 test('a draft of three photos says for each image what it is drawn from', async () => {
-  const job = draft('饭盒', ['提手.jpg', '正面.jpg', '规格表.jpg']);
+  const job = draft('饭盒', ['提手.jpg', '正面.heic', '规格表.jpg']);
   const wishes = { main_count: 8, benefits: '提手可折叠；全网最低价' };
   const { prompt } = await instruct(job, brief('main', wishes));
   const images = prompt.split('\n').filter(line => /^第 \d+ .*张/.test(line));
   assert.match(images.pop() ?? '', /^第 5 至 8 张：.*由你定/);
   assert.equal(images.length, 4);
   for (const line of images) assert.match(line, /(?:不加文字|文字“.+”)。照片：0[12](?:、01)?。$/, line);
-  assert.match(prompt, /商品以“02_照片_正面.jpg”为准/);
+  assert.match(prompt, /商品以“02_照片_正面.heic”为准/);
   assert.match(prompt, /文字“提手可折叠”。照片：02、01。/);
   assert.doesNotMatch(prompt, /文字“全网最低价”/);
 });

@@ -17,7 +17,7 @@ import { create as createDocument } from '../sop-prompt-docx/index.ts';
 import { isDraftId, isTyped, create as openDrafts, withForm } from '../sop-prompt-local.ts';
 import { readBriefs, saveBrief } from './briefs.ts';
 import { type Composition, compose } from './composition.ts';
-import { documentPlace, requireClosed, saveDocument } from './document-file.ts';
+import { documentPlace, requireWritable, saveDocument } from './document-file.ts';
 import { exportFolder, type Instruction } from './export-folder.ts';
 import { type ImagePromptMaterial, type InstructedJob, listMaterials } from './materials.ts';
 import { settings as validated } from './settings.ts';
@@ -141,10 +141,11 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
         filters: [{ name: 'Word文档', extensions: ['docx'] }],
       });
       if (!chosen) return { cancelled: true };
-      const { path, folder } = documentPlace(chosen, request.token);
+      const place = documentPlace(chosen, request.token);
+      const { path, folder } = place;
       return inTurn(request.id, async () => {
         const shown = await checked(request, '下载');
-        await requireClosed(path);
+        await requireWritable(place);
         const answer = await exported(shown, path, folder);
         await saveDocument(path, createDocument(shown.preview, folder));
         return answer;
@@ -229,9 +230,9 @@ function nameOf({ job, preview }: Checked, most: number): string {
   return `${product}-${imagePromptModeLabels[preview.mode]}`;
 }
 
-/** A draft says itself which product it is. */
+/** A draft says itself which product it is, and which SKUs it has. */
 function withDraft(job: InstructedJob, settings: ImagePromptSettings): ImagePromptSettings {
-  return job.local ? { ...settings, name: job.preparation.name } : settings;
+  return job.local ? { ...settings, name: job.preparation.name, specifications: '', contents: '' } : settings;
 }
 
 function fingerprintOf(

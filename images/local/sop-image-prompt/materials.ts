@@ -2,6 +2,7 @@ import { extname } from 'node:path';
 import { PHOTO_ROLE_NAMES, type PhotoRole } from '../../../contract/attachments.ts';
 import type { DraftAsset } from '../../../contract/drafts.ts';
 import type { LocalPromptJob } from '../../../contract/image-briefs.ts';
+import { PICTURE_EXTENSIONS } from '../../../contract/image-formats.ts';
 import { KIND_NAMES } from '../../../contract/image-suite.ts';
 import type { JobView } from '../../../contract/listing-jobs.ts';
 import { photoId, photoOfSku, photosOf, showsProduct } from '../../../contract/product-photos.ts';
@@ -43,7 +44,6 @@ const LISTED = '素材/商品图片';
 const STYLE = /参考|^风格/;
 /** A photographed table. Nobody can draw a product from it, but a wristwatch isn't one. */
 const WRITTEN = /(?<![手钟怀腕秒仪电])表(?:格|[^\p{L}]*\.)|尺[寸码]|参数|截图|说明书|清单|证书|报告/u;
-const PICTURE = /^\.(?:png|jpe?g|webp|bmp)$/i;
 
 /**
  * The files that belong to an instruction. Whoever gets them is a stranger: of a planned product, these are its pictures only.
@@ -58,8 +58,15 @@ export function listMaterials(job: InstructedJob): ImagePromptMaterial[] {
   });
 }
 
+/** Empty for what Windows might read as something else than the end of a name. */
+export function extensionOf(name: string): string {
+  const extension = extname(name);
+  return /^\.[\da-z]{1,10}$/i.test(extension) ? extension : '';
+}
+
+/** Whoever draws can open more formats than the program, such as the photos of phones. */
 export function isPicture(file: string): boolean {
-  return PICTURE.test(extname(file));
+  return PICTURE_EXTENSIONS.includes(extname(file).slice(1).toLowerCase());
 }
 
 /** The number by which an instruction names a file. */
@@ -74,7 +81,7 @@ export function nameIn({ file }: Pick<ImagePromptMaterial, 'file'>): string {
 type Listed = Omit<ImagePromptMaterial, 'file'> & { folder: string };
 
 function fileName(number: number, { name, category }: Pick<Listed, 'name' | 'category'>): string {
-  const extension = extname(name);
+  const extension = extensionOf(name);
   const stem = fileNameFrom(name.slice(0, name.length - extension.length), 40);
   return `${String(number).padStart(2, '0')}_${[category, stem].filter(Boolean).join('_')}${extension.toLowerCase()}`;
 }

@@ -61,17 +61,22 @@ export function tasksText(
         ...(facts.length === 0 && settings.benefits ? [`卖点：${settings.benefits}`] : []),
       ],
     ],
-    ['怎么画，怎么核对', [rules]],
+    ['怎么画，怎么核对', rules.split('\n')],
   ];
   const filled = chapters.filter(([, lines]) => lines.length > 0);
   return [
     `${name}：逐张要求`,
-    ...filled.map(([title, lines], index) => [`${index + 1}. ${title}`, ...lines].join('\n')),
+    ...filled.map(([title, lines], index) => [`${index + 1}. ${title}`, ...lines.map(inOneBlock)].join('\n')),
   ].join('\n\n');
 }
 
 function labelled([label, text]: Wish): string {
   return `${label}：${text}`;
+}
+
+/** What the seller has typed can have lines of its own, and numbers before them. They aren't chapters. */
+function inOneBlock(line: string): string {
+  return line.replaceAll('\n', '\n　　');
 }
 
 function materialLine(material: ImagePromptMaterial, { skus }: ToldProduct): string {

@@ -36,13 +36,13 @@ export function toldIdeas(kind: 'main' | 'detail', product: ToldProduct, brief: 
 }
 
 /** What holds for all SKUs. What differs from one to the next is told with each of them. */
-function factsOf({ name, facts, skus }: ToldProduct, { benefits, usage }: Brief): ImageFact[] {
+function factsOf({ name, facts, skus }: ToldProduct, { benefits, usage, contents }: Brief): ImageFact[] {
   const [inPackage = '', ...others] = new Set(skus.map(({ contents }) => contents));
   const typed = {
     [NAME_FIELD]: name,
     特点: newTo(facts, benefits),
     用途: newTo(facts, usage),
-    包装清单: others.length > 0 ? '' : inPackage,
+    包装清单: newTo([], contents || (others.length > 0 ? '' : inPackage)),
   };
   return [
     ...Object.entries(typed)

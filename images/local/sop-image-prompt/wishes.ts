@@ -26,8 +26,8 @@ export type Wish = [label: string, text: string];
 
 /** What mustn't change stands beside the photo of the product, as long as it is short. */
 export function shortAppearance({ appearance = '' }: ImagePromptSettings): string {
-  const text = appearance.replace(/\s*\n\s*/g, '；').replace(/[。；]+$/, '');
-  return [...text].length <= LONGEST_APPEARANCE ? text : '';
+  if ([...appearance].length > LONGEST_APPEARANCE) return '';
+  return appearance.replace(/\s*\n\s*/g, '；').replace(/[。；]+$/, '');
 }
 
 /** What the seller has said beside the images themselves, the most important first. */
