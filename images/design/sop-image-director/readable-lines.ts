@@ -9,7 +9,7 @@ import {
 import { forbiddenWordIn } from '../../../contract/forbidden-words.ts';
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
 import { isForBuyers } from '../../../contract/private-facts.ts';
-import { isForbidden, SHOWN_SINGLY, THING, TOLD_WHOLE, topicOf } from './fact-topics.ts';
+import { isForbidden, isOwnNote, SHOWN_SINGLY, THING, TOLD_WHOLE, topicOf } from './fact-topics.ts';
 import { LONGEST_ROW, labelled, rowOf } from './rows.ts';
 
 /** In characters, like the longest line. */
@@ -35,6 +35,7 @@ export function readableLines(role: ImageRole, fact: ImageFact): { lines: string
 
 /** Every line of a fact that images can be planned with. */
 export function plannedLines(fact: ImageFact): string[] {
+  if (isOwnNote(fact)) return [];
   const lines = factLines(topicOf(fact) ?? 'benefit', fact);
   return fact.structured ? [...lines, ...factLines('detail', fact)] : lines;
 }

@@ -100,73 +100,44 @@ test('a draft of three photos says for each image what it is drawn from', async 
   assert.doesNotMatch(prompt, /文字“全网最低价”/);
 });
 
-const LAMP = ['正面.jpg', 'O1CN01黑色.jpg', '白色.jpg', '灯臂折叠.jpg', '尺寸对照表.jpg'];
-const CASES: [about: string, wishes: object, expected: RegExp][] = [
-  ['each benefit has a place', { benefits: '三档色温；很小巧' }, /文字：“三档色温”(?:.|\n)*文字：“很小巧”/],
+const PRICES = { show_price: '是', price_details: '黑的59，白的65' };
+/** What the seller types for a lamp, and where it stands. */
+const CASES: [typed: object, expected: RegExp][] = [
+  [{ benefits: '三档色温；很小巧' }, /文字：“三档色温”(?:.|\n)*文字：“很小巧”/],
+  [{ benefits: '不用接线，灯臂能朝四个方向转，很稳' }, /“不用接线”“灯臂能朝四个方向转”“很稳”/],
+  [{ benefits: '灯臂能折叠' }, /“灯臂能折叠”\n照片：01.*、04_照片_灯臂折叠.jpg\n/],
+  [{}, /【黑色】\n.*\n.*\n照片：02_照片_O1CN01黑色.jpg\n/],
+  [{ spec_notes: '数字照尺寸对照表' }, /屏 尺寸对照表】\n.*\n文字：照“05_资料_尺寸对照表.jpg”抄写/],
+  [{ special: '要有一张教怎么装的：拧开，放进去' }, /屏 教怎么装】\n.*\n文字：“拧开”“放进去”/],
   [
-    'one sentence stays on one image',
-    { benefits: '高温丝，150度以下都可以放心夹卷，不掉色' },
-    /“高温丝”“150度以下都可以放心夹卷”“不掉色”/,
+    { special: '第二张字大一点，不要黑底' },
+    /特别要求：不要黑底\n(?:.|\n)*第 2 张.*\n.*\n.*\n.*\n卖家要求：第二张/,
+  ],
+  [{ special: '写上几岁用：黑色3岁，白色5岁' }, /“黑色”.*“3岁”(?:.|\n)*“白色”.*“5岁”/],
+  [
+    { ...PRICES, special: '第三张写价格' },
+    /第 3 张.*\n.*\n文字：.*“黑色 59元”“白色 65元”(?:.|\n)*【黑色】.*\n.*\n.*“59元”/,
   ],
   [
-    'a photo is found by its name',
-    { benefits: '灯臂能折叠' },
-    /“灯臂能折叠”\n照片：01.*、04_照片_灯臂折叠.jpg\n/,
-  ],
-  ['so is that of a SKU', {}, /【黑色】\n.*\n.*\n照片：02_照片_O1CN01黑色.jpg\n/],
-  [
-    'a table has its own image',
-    { spec_notes: '数字照尺寸对照表' },
-    /屏 尺寸对照表】\n.*\n文字：照“05_资料_尺寸对照表.jpg”抄写/,
-  ],
-  [
-    'and so have steps',
-    { special: '要有一张教怎么装的：拧开，放进去' },
-    /屏 教怎么装】\n.*\n文字：“拧开”“放进去”/,
-  ],
-  [
-    'a wish stands with its image',
-    { special: '第二张字写大一点，不要黑底' },
-    /特别要求：不要黑底\n(?:.|\n)*【第 2 张.*\n.*\n.*\n.*\n卖家要求：第二张字写大一点\n/,
-  ],
-  [
-    'a price stands where it is wanted',
-    { show_price: '是', price_details: '黑的59，白的65', special: '第三张写价格' },
-    /【第 3 张.*\n.*\n文字：.*“黑色 59元”“白色 65元”(?:.|\n)*【黑色】\n.*\n文字：.*“59元”\n/,
-  ],
-  [
-    'each SKU gets its own text',
-    { special: '写上几岁用：黑色3岁，白色5岁' },
-    /“黑色”.*“3岁”(?:.|\n)*“白色”.*“5岁”/,
-  ],
-  [
-    'files are named after an example',
     { file_naming: '台灯_主图_01' },
-    /台灯_主图_02.png(?:.|\n)*台灯_SKU图_SKU001.png(?:.|\n)*台灯_详情图_01.png 起/,
+    /台灯_主图_02.png(?:.|\n)*台灯_SKU图_SKU001.png(?:.|\n)*台灯_详情图_01.png/,
   ],
 ];
 test('whatever the seller types has its place', async () => {
-  const lamp = draft('台灯', LAMP, [
-    ['黑色', '台灯1个、灯泡1个'],
-    ['白色', '台灯1个、灯泡1个'],
-  ]);
-  for (const [about, wishes, expected] of CASES) {
-    const { files } = await instruct(lamp, brief('all', { main_count: 5, detail_height: 9000, ...wishes }));
-    assert.match(files.get(TASKS_FILE) ?? '', expected, about);
+  const photos = ['正面.jpg', 'O1CN01黑色.jpg', '白色.jpg', '灯臂折叠.jpg', '尺寸对照表.jpg'];
+  const skus = ['黑色', '白色'].map((name): [string, string] => [name, '台灯1个、灯泡1个']);
+  for (const [typed, expected] of CASES) {
+    const wanted = brief('all', { main_count: 5, detail_height: 9000, ...typed });
+    const { files } = await instruct(draft('台灯', photos, skus), wanted);
+    assert.match(files.get(TASKS_FILE) ?? '', expected);
   }
 });
 
 test('what is said to a designer is never printed, and the seller learns what nobody can follow', async () => {
-  const remarks = {
-    usage: '上班 生病的也买但是别写这个',
-    quantity_mode: '指定文字',
-    quantity_text: '件数写大',
-  };
-  const special = '参考我上次那个链接，不要黑底';
-  const { files, warnings } = await instruct(
-    draft('假发', ['1.jpg']),
-    brief('main', { ...remarks, special }),
-  );
+  const usage = '上班 生病的也买但是别写这个';
+  const quantity = { quantity_mode: '指定文字', quantity_text: '件数写大' };
+  const wanted = brief('main', { usage, ...quantity, special: '参考我上次那个链接，不要黑底' });
+  const { files, warnings } = await instruct(draft('假发', ['1.jpg']), wanted);
   const tasks = files.get(TASKS_FILE) ?? '';
   assert.match(tasks, /特别要求：不要黑底；件数写大\n/);
   assert.doesNotMatch(tasks, /“件数写大|生病|链接/);

@@ -10,7 +10,7 @@ import type { Brief, PlacedWish } from './typed.ts';
 const SHOWN = /(?:要有|带上|加上|露出|看得?[到见]|拍|画)(?!.*[字价])/;
 const AGAINST = /[别不勿]/;
 
-/** What the seller wants on the images beside the planned texts. A first main image without a word stays so when others have some. */
+/** What the seller wants on the images beside the planned texts. */
 export function withExtras(
   kind: 'main' | 'detail',
   subjects: Subject[],
@@ -20,23 +20,20 @@ export function withExtras(
 ): Subject[] {
   const hasWords = subjects.some(({ words }) => words.length > 0);
   const note = shownNote(brief);
+  // The first main image stays without a word as long as others have some.
+  const telling = kind === 'main' ? subjects.findIndex(({ words }) => words.length > 0) : -1;
+  const introducing = Math.max(0, telling);
   const aboutPrice = brief.placed.find(({ text }) => text.includes('价'));
-  const isBarred = (index: number) => aboutPrice?.index === index && AGAINST.test(aboutPrice.text);
-  const introducing = (isFit: (index: number) => boolean) => {
-    const telling =
-      kind === 'main' ? subjects.findIndex(({ words }, index) => words.length > 0 && isFit(index)) : -1;
-    return telling < 0 ? subjects.findIndex((_, index) => isFit(index)) : telling;
-  };
-  const named = introducing(() => true);
   const isPlaced = aboutPrice?.kind === kind && !AGAINST.test(aboutPrice.text);
-  const priced = isPlaced ? aboutPrice.index : introducing(index => !isBarred(index));
+  const isBarred = aboutPrice?.index === introducing && AGAINST.test(aboutPrice.text);
+  const priced = isPlaced ? aboutPrice.index : introducing + (isBarred ? 1 : 0);
   // One that is only for some SKUs means nothing on an image of all, unless the seller wants it there.
   const isClear = isPlaced || brief.sku_count === 0 || prices.every(({ skus }) => skus.length === 0);
   const isComplete = (words: string[]) =>
     (hasWords && words.length === 0) || words.some(word => word.includes(String(note)));
   return subjects.map((subject, index) => {
     const words = [
-      ...(index === named && brief.show_name === '是' ? [name] : []),
+      ...(index === introducing && brief.show_name === '是' ? [name] : []),
       ...subject.words,
       ...(index === priced && isClear ? prices.map(priceWithNames) : []),
     ];

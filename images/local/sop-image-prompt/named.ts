@@ -40,7 +40,7 @@ function likeness(word: string, part: string): number {
 }
 
 /** The longest part that both have. "40ml" isn't a part of "640ml". */
-function sharedPart(word: string, part: string): string {
+export function sharedPart(word: string, part: string): string {
   const [letters, others] = [lettersOf(word), lettersOf(part)];
   let longest = '';
   for (const start of letters.keys())
@@ -61,18 +61,6 @@ function lettersOf(text: string): string[] {
 export function skusNamedIn(text: string, skus: ToldSku[]): ToldSku[] {
   const coded = skus.filter(({ code }) => hasCode(text, code));
   return coded.length > 0 ? coded : meant(text, skus, ({ name }) => name);
-}
-
-/** What "写上几岁玩：12片3岁，20片4岁" says of each SKU. */
-export function textsFor(wish: string, skus: ToldSku[]): [sku: ToldSku, text: string][] {
-  const [, said = ''] = /写[^：]{0,20}：(.+)/.exec(wish) ?? [];
-  const parts = said.split(/[，,、\s]+/).slice(0, MOST_PARTS);
-  return parts.flatMap(part => {
-    const [sku, ...others] = skusNamedIn(part, skus);
-    if (!sku || others.length > 0) return [];
-    const text = part.replace(sharedPart(part, sku.name), '').replace(/^[的是写]+/, '');
-    return text ? [[sku, text]] : [];
-  });
 }
 
 /** "A1" isn't in "A12". */

@@ -1,4 +1,4 @@
-import { MOST_PARTS, skusNamedIn } from './named.ts';
+import { MOST_PARTS, sharedPart, skusNamedIn } from './named.ts';
 import type { ToldSku } from './told-product.ts';
 
 /** A price that the seller wants on images, and the SKUs that it names. */
@@ -43,4 +43,15 @@ export function priceAlone({ text, skus }: ToldPrice): string {
 export function priceWithNames(price: ToldPrice): string {
   const names = price.skus.map(({ text }) => text).join('、');
   return names ? `${names} ${priceAlone(price)}` : price.text;
+}
+
+/** What "写上几岁玩：12片3岁，20片4岁" says of each SKU. */
+export function textsIn(wish: string, skus: ToldSku[]): ToldPrice[] {
+  const [, said = ''] = /写[^：]{0,20}：(.+)/.exec(wish) ?? [];
+  const parts = said.split(/[，,、\s]+/).slice(0, MOST_PARTS);
+  return parts.flatMap(part => {
+    const named = skusNamedIn(part, skus);
+    const text = part.replace(sharedPart(part, named[0]?.name ?? ''), '').replace(/^[的是写]+/, '');
+    return named.length === 1 && text ? { text, skus: named } : [];
+  });
 }

@@ -4,9 +4,9 @@ import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
 import { shownNote } from './extras.ts';
 import { fileNameOf } from './file-names.ts';
 import type { ImagePromptMaterial } from './materials.ts';
-import { textsFor, wantedSkus } from './named.ts';
+import { wantedSkus } from './named.ts';
 import { isDetail, photosNamedIn } from './photos.ts';
-import { priceAlone, pricesOf, type ToldPrice } from './prices.ts';
+import { priceAlone, pricesOf, type ToldPrice, textsIn } from './prices.ts';
 import { themeOf } from './subjects.ts';
 import type { ImageTask, TaskGroup } from './tasks.ts';
 import { clearSkuText, type ToldProduct, type ToldSku } from './told-product.ts';
@@ -24,7 +24,7 @@ export function skuGroup(product: ToldProduct, brief: Brief, prices: ToldPrice[]
   const { sku_count, sku_width, sku_height, sku_targets, show_name } = brief;
   const skus = wantedSkus(product.skus, sku_targets) ?? product.skus;
   const note = shownNote(brief);
-  const wished = factSentences(brief.special).flatMap(wish => textsFor(wish, product.skus));
+  const wished = factSentences(brief.special).flatMap(wish => textsIn(wish, product.skus));
   // Nobody has to choose it, and every photo shows it.
   const isAlone = product.skus.length === 1;
   const missing = unshownSkus(product);
@@ -43,7 +43,7 @@ export function skuGroup(product: ToldProduct, brief: Brief, prices: ToldPrice[]
       ];
       const extras = [
         ...(isSet(sku) ? [sku.contents] : []),
-        ...wished.flatMap(([named, text]) => (named === sku ? text : [])),
+        ...wished.flatMap(({ text, skus }) => (skus.includes(sku) ? text : [])),
         ...pricesOf(sku, prices).map(priceAlone),
         ...note,
       ];
