@@ -15,7 +15,9 @@ test('what a seller notes for themselves is told from what speaks for the produc
   };
   const facts = {
     头围: '均码 54-61都能戴',
-    采摘时间: '2026年4月 春茶',
+    采摘时间: '2026年4月份 春茶',
+    内胆: '进口316不锈钢',
+    适配: '手机iPhone15和16',
     硬度: '9H',
     喷头: '拧一下有喷雾、泡沫、关三档',
     货架高度: '收起来30厘米，每层放50斤',
@@ -26,8 +28,24 @@ test('what a seller notes for themselves is told from what speaks for the produc
 });
 
 test('no line for buyers has a price, a contact or a remark', () => {
-  const hidden = ['加微信chenbag88', '活动价到月底', '0755-8888666 转2', '不是真丝，别写真丝', '进价32'];
-  const open = ['支持微信支付', '价格标签100张', '面饼4块', '性价比高', '不能写在玻璃上', '进水50升自动停'];
+  const hidden = [
+    '加微信chenbag88',
+    '活动价到月底',
+    '0755-8888666 转2',
+    '不是真丝，别写真丝',
+    '进价32',
+    '收的是220一斤',
+  ];
+  const open = [
+    '支持微信支付',
+    '价格标签100张',
+    '面饼4块',
+    '性价比高',
+    '不能写在玻璃上',
+    '进水50升自动停',
+    '特别说明：可水洗',
+    'D21一体成型',
+  ];
   assert.deepEqual(hidden.filter(isForBuyers), []);
   assert.deepEqual(open.filter(isForBuyers), open);
 });

@@ -27,12 +27,12 @@ export interface PlacedWish {
   text: string;
 }
 
-/** "多少片写大" and "我妈也吃这个" are said to whoever draws, and never printed. */
-const TO_DESIGNER = /写[大小上明清]|[放标印]大|突出|醒目|[我咱]/;
+/** "多少片写大" and "我妈也吃这个" are said to whoever draws, and never printed. "放大10倍" is a text. */
+const TO_DESIGNER = /写[大小清]|^突出|(?<!自)[我咱]/;
 /** "做一张尺码图", "要有一张教人怎么换的". */
 export const REQUEST = /(?<![不别勿先每][^，,]{0,6})(?:[做加画来出放]|要有?)一?[张屏]/;
 /** "参考我上次那个链接". */
-const LOST = /链接|网址|(?:参考|[照像按跟和]).{0,10}(?:上[次回]|以前|之前|原来|店里|那[几张个次])/;
+const LOST = /链接|网址|(?:参考|[照像按跟和]).{0,10}(?:上[次回]|以前|之前|店里|那[几张个次])/;
 const ADDRESS = /https?:|www\./;
 const PLACE = /第\s*(?:([一二三四五六七八九十])|(\d+))\s*[张屏]|首[图张屏]|最后一[张屏]/;
 /** Nobody says more of their photos, and each is compared with all of them. */
