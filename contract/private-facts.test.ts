@@ -11,6 +11,7 @@ test('what a seller notes for themselves is told from what speaks for the produc
     上新: '双十一以后涨到79',
     对手: '隔壁卖59的是单镜片',
     群: '老客户便宜10块，别写出来',
+    发申通: '3块5一单',
     厂里: '3.8一瓶，两千瓶起3.2',
   };
   const facts = {

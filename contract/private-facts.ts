@@ -8,7 +8,8 @@ import { factText } from './fact-texts.ts';
 /** Sellers count with these. */
 export const MEASURE = '[个只件条支张片把块根瓶包盒袋箱罐桶台套双对副份本卷颗粒顶]';
 /** "19.9元" and "活动价", but neither "价格标签" nor "面饼4块". */
-const MONEY = /[¥￥]|\d\s*(?:元(?![素硬纸])|块钱)|(?<!评)价格?(?![值标牌签贴夹枪比格])|便宜|优惠|打[\d.]+折/;
+const MONEY =
+  /[¥￥]|\d\s*(?:元(?![素硬纸])|块[钱\d])|(?<!评)价格?(?![值标牌签贴夹枪比格])|便宜|优惠|打[\d.]+折/;
 /** "小号拿41", "涨到79" and "3.8一瓶", but neither "进口316不锈钢" nor "收纳30双". */
 const PAID = new RegExp(
   `\\d[一每](?:${MEASURE}|[斤公米])|[拿批卖报赚贵收进涨](?:到|了|的是)?\\s*\\d[\\d.]*(?![\\d.]|\\s*(?:[a-z%℃°米厘毫公分斤克吨升寸天年月周日小秒度次倍层]|${MEASURE}))`,
@@ -34,7 +35,7 @@ export function isForBuyers(line: string): boolean {
 
 /** Under such a name, nothing is told that could speak for the product. */
 const PRIVATE_NAME =
-  /价|(?<!免)费|货(?!架)|厂|店|卖(?!点)|批发|上[架新]|同行|[退返]|评|客[户服]|供应|公司|商家|成本|利润|佣金|库存|来源|链接|网址|联系|电话|微信|旺旺|地址/;
+  /价|(?<!免)费|货(?!架)|厂|店|卖(?!点)|批发|上[架新]|同行|[退返]|评|客[户服]|供应|公司|商家|成本|利润|佣金|库存|来源|链接|网址|联系|快递|物流|电话|微信|旺旺|地址/;
 /** A fact holds next year as well. It points at nothing, and knows nobody. An opinion is none. */
 const DOUBTFUL =
   /[我咱]|[那这](?!么)|客[户服人]|老板|同行|隔壁|有人说|群里|[去今明]年|[上下本]个?[月周]|月[底初]|现在|最近|目前|最(?![大小高低长短多少])/;

@@ -8,7 +8,8 @@ import type { Brief, PlacedWish } from './typed.ts';
 
 /** "第一张要有一大串红的", but not "第三张图字写大一点". */
 const SHOWN = /(?:要有|带上|加上|露出|看得?[到见]|拍|画)(?!.*[字价])/;
-const AGAINST = /[别不勿]/;
+const PRICED = /^[^别不勿]*价[^别不勿]*$/;
+const UNPRICED = /[别不勿].*价|价.*[别不勿]/;
 
 /** What the seller wants on the images beside the planned texts. */
 export function withExtras(
@@ -23,21 +24,26 @@ export function withExtras(
   // The first main image stays without a word as long as others have some.
   const telling = kind === 'main' ? subjects.findIndex(({ words }) => words.length > 0) : -1;
   const introducing = Math.max(0, telling);
-  const aboutPrice = brief.placed.find(({ text }) => text.includes('价'));
-  const isPlaced = aboutPrice?.kind === kind && !AGAINST.test(aboutPrice.text);
-  const isBarred = aboutPrice?.index === introducing && AGAINST.test(aboutPrice.text);
-  const priced = isPlaced ? aboutPrice.index : introducing + (isBarred ? 1 : 0);
+  // The last image is the last one that is described.
+  const wished = brief.placed
+    .filter(wish => wish.kind === kind)
+    .map(wish => ({ ...wish, index: Math.min(wish.index, subjects.length - 1) }));
+  const wanted = wished.find(({ text }) => PRICED.test(text));
+  // Not on the first main image means not on the first one of the others, either.
+  const isBarred = brief.placed.some(({ text, index }) => UNPRICED.test(text) && index === introducing);
+  const priced = wanted?.index ?? introducing + (isBarred ? 1 : 0);
   // One that is only for some SKUs means nothing on an image of all, unless the seller wants it there.
-  const isClear = isPlaced || brief.sku_count === 0 || prices.every(({ skus }) => skus.length === 0);
+  const isClear = wanted || brief.sku_count === 0 || prices.every(({ skus }) => skus.length === 0);
   const isComplete = (words: string[]) =>
     (hasWords && words.length === 0) || words.some(word => word.includes(String(note)));
   return subjects.map((subject, index) => {
+    const shown = index === priced && isClear ? prices.map(priceWithNames) : [];
     const words = [
       ...(index === introducing && brief.show_name === '是' ? [name] : []),
-      ...subject.words,
-      ...(index === priced && isClear ? prices.map(priceWithNames) : []),
+      ...subject.words.filter(word => !shown.some(price => price.startsWith(`${word} `))),
+      ...shown,
     ];
-    const placed = brief.placed.filter(wish => wish.kind === kind && wish.index === index);
+    const placed = wished.filter(wish => wish.index === index);
     return {
       ...subject,
       words: isComplete(words) ? words : [...words, ...note],

@@ -35,7 +35,8 @@ function wordsOf(text: string): string[] {
 /** A single character says little unless it stands alone. */
 function likeness(word: string, part: string): number {
   const longest = sharedPart(word, part);
-  const isClear = longest.length > 1 || (longest === word && (/\D/.test(word) || word === part));
+  const isWhole = longest === word || longest === part;
+  const isClear = longest.length > 1 || (isWhole && (/\D/.test(longest) || word === part));
   return isClear ? 1000 * longest.length - (part.length - longest.length) : 0;
 }
 

@@ -62,8 +62,11 @@ export function subjectOf(idea: Idea, { photos, facts }: ToldProduct): Subject {
   // "可以拆下来洗" is about the lining, and only the name of the fact says so.
   const fact = lines.length > 0 && facts.find(({ value }) => lines.every(line => value.includes(line)));
   const about = fact && !isFeature(fact) ? fact.field : '';
-  const title = role === 'benefit' && about ? about : idea.title;
-  const usual = usualSubject(idea, photos, about);
+  // "不用电" is no place.
+  const isPlace = role !== 'usage' || !lines.every(line => /^[不无免]/.test(line));
+  const told = isPlace ? idea : ({ ...idea, role: 'benefit' } as const);
+  const title = told.role === 'benefit' && about ? about : idea.title;
+  const usual = usualSubject(told, photos, about);
   return { ...usual, title, text_source, picture: picture ?? usual.picture, photos: chosen ?? usual.photos };
 }
 
