@@ -122,6 +122,7 @@ const CASES: [typed: object, expected: RegExp][] = [
     { file_naming: '台灯_主图_01' },
     /台灯_主图_02.png(?:.|\n)*台灯_SKU图_SKU001.png(?:.|\n)*台灯_详情图_01.png/,
   ],
+  [{ ...PRICES, price_details: '59元', special: '价格别放第一张' }, /第 1 屏.*\n.*\n文字：不加/],
 ];
 test('whatever the seller types has its place', async () => {
   const photos = ['正面.jpg', 'O1CN01黑色.jpg', '白色.jpg', '灯臂折叠.jpg', '尺寸对照表.jpg'];
