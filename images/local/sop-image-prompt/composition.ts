@@ -43,8 +43,10 @@ export async function compose({
   const groups = tasksFor(product, settings);
   const wishes = wishesOf(settings, product);
   const { prompt, left } = instructionFor(product, groups, [...wishes, ...backgroundOf(settings)], settings);
+  const detail = settings.include_detail ? await readTemplate('detail') : '';
+  const rules = filledTemplate(await readTemplate('main'), detail, settings);
   const files = new Map([
-    [TASKS_FILE, tasksText(product, groups, wishes, settings, await rulesText(settings, readTemplate))],
+    [TASKS_FILE, tasksText(product, groups, wishes, settings, rules)],
     ['商品资料.json', JSON.stringify(productRecord(product, groups, wishes), null, 2)],
     [INSTRUCTION_FILE, prompt],
   ]);
@@ -78,14 +80,6 @@ function requireComplete(job: InstructedJob, { name, skus }: ToldProduct, brief:
   ];
   const fault = faults.find(([isWrong]) => isWrong);
   if (fault) throw refuse(fault[1], 400);
-}
-
-async function rulesText(
-  settings: ImagePromptSettings,
-  readTemplate: Input['readTemplate'],
-): Promise<string> {
-  const detail = settings.include_detail ? await readTemplate('detail') : '';
-  return filledTemplate(await readTemplate('main'), detail, settings);
 }
 
 /** The same for tools. */

@@ -2,7 +2,7 @@ import { factSentences } from '../../../contract/fact-pieces.ts';
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { isForBuyers, isRemark } from '../../../contract/private-facts.ts';
 import { type ImagePromptMaterial, type InstructedJob, numberOf } from './materials.ts';
-import { isNamed, photosNamedIn } from './photos.ts';
+import { photosNamedIn } from './photos.ts';
 
 /** A brief in which each text stands where it belongs. What isn't told apart here holds for all images. */
 export type Brief = ImagePromptSettings & {
@@ -22,7 +22,7 @@ export interface Typed {
 
 export interface PlacedWish {
   kind: 'main' | 'detail';
-  /** From 0. */
+  /** From 0. The last one is endless. */
   index: number;
   text: string;
 }
@@ -37,8 +37,6 @@ const ADDRESS = /https?:|www\./;
 const PLACE = /第\s*(?:([一二三四五六七八九十])|(\d+))\s*[张屏]|首[图张屏]|最后一[张屏]/;
 /** Nobody says more of their photos, and each is compared with all of them. */
 const MOST_NOTES = 100;
-/** No long image has more. */
-const MOST_SCREENS = 100;
 /** What the program asks for when the seller doesn't say anything. */
 const USUAL_PLAN = /^根据已确认商品事实/;
 
@@ -66,7 +64,7 @@ export function sortTyped(
   const general = [...typed, ...further].filter(text => {
     const place = placeOf(text, settings);
     if (LOST.test(text) && !ADDRESS.test(text)) lost.push(text);
-    else if (place) placed.push({ ...place, text });
+    else if (place) placed.push(place);
     else if (REQUEST.test(text)) requests.push(text);
     else return true;
     return false;
@@ -115,20 +113,20 @@ function plannedWishes(job: InstructedJob): string[] {
   return piecesOf(instruction).filter(isForBuyers);
 }
 
-function placeOf(text: string, brief: ImagePromptSettings): Omit<PlacedWish, 'text'> | undefined {
-  const kind = brief.main_count > 0 && !text.includes('屏') ? 'main' : 'detail';
-  const count = { main: brief.main_count, detail: brief.include_detail ? MOST_SCREENS : 0 }[kind];
-  const index = placeIn(text, count);
-  return index >= 0 && index < count ? { kind, index } : undefined;
+function placeOf(text: string, { main_count, include_detail }: ImagePromptSettings): PlacedWish | undefined {
+  const index = placeIn(text);
+  const isMain = main_count > 0 && !text.includes('屏');
+  return index >= 0 && (isMain || include_detail)
+    ? { kind: isMain ? 'main' : 'detail', index, text }
+    : undefined;
 }
 
-/** From 0, or -1. */
-function placeIn(text: string, count: number): number {
-  const [found, word, digits] = PLACE.exec(text) ?? [];
-  if (!found) return -1;
-  if (word) return '一二三四五六七八九十'.indexOf(word);
+/** From 0, or -1. The last one has no number. */
+function placeIn(text: string): number {
+  const [found, word = '', digits] = PLACE.exec(text) ?? [];
   if (digits) return Number(digits) - 1;
-  return found.startsWith('首') ? 0 : count - 1;
+  if (!found || word) return word ? '一二三四五六七八九十'.indexOf(word) : -1;
+  return found.startsWith('首') ? 0 : Number.POSITIVE_INFINITY;
 }
 
 /** A sentence about a photo stands with it. There, “第2张” is a photo and no image. */
@@ -140,9 +138,12 @@ function sortNotes(
   const sentences = factSentences(text);
   const rest = sentences.filter((sentence, index) => {
     if (index >= MOST_NOTES) return true;
-    const number = placeIn(sentence, Number(numberOf(materials.at(-1) ?? { file: '' }))) + 1;
-    const counted = materials.filter(material => Number(numberOf(material)) === number);
-    const meant = counted.length > 0 ? counted : photosNamedIn(sentence, materials.filter(isNamed));
+    const place = placeIn(sentence);
+    const counted = materials.filter(
+      (material, at) =>
+        Number(numberOf(material)) === place + 1 || (place === Infinity && !materials[at + 1]),
+    );
+    const meant = counted.length > 0 ? counted : photosNamedIn(sentence, materials);
     for (const { id } of meant) notes.set(id, [notes.get(id), sentence].filter(Boolean).join('；'));
     return meant.length === 0;
   });
