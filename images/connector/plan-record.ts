@@ -159,7 +159,11 @@ export function waitsForParts(slot: ConnectorSlot): boolean {
   return !partsOf(slot).every(hasPassed);
 }
 
-/** Changes pictures, those that are parts as well. */
+const UNDRAWN: Partial<ConnectorSlot> = {
+  ...{ state: 'queued', asset: undefined, review: undefined, fits_set: undefined, error: undefined },
+};
+
+/** Changes pictures, those that are parts as well. An image is drawn anew when one of its parts has to be painted anew. */
 export function changePictures(
   slots: readonly ConnectorSlot[],
   change: (slot: ConnectorSlot) => Partial<ConnectorSlot> | undefined,
@@ -171,7 +175,8 @@ export function changePictures(
       ...(scene_cards && { scene_cards: changePictures(scene_cards, change) }),
       ...(detail_visual && { detail_visual: changePictures([detail_visual], change)[0] }),
     };
-    return { ...whole, ...change(whole) };
+    const changed = { ...whole, ...change(whole) };
+    return changed.asset && waitsForParts(changed) ? { ...changed, ...UNDRAWN } : changed;
   });
 }
 

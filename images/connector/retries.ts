@@ -1,4 +1,3 @@
-import { partsOf } from '../../contract/painted-parts.ts';
 import { insideFolder, readIfPresent, replaceFile } from '../../platform/files.ts';
 import { fileName, ORIGINALS } from './image-files.ts';
 import {
@@ -22,19 +21,11 @@ export async function prepareRetries(id: string, failed: MadeSlot[], connector: 
   for (const slot of failed) await archive(slot, request.output_directory);
   const isFailed = (slot: ConnectorSlot) => failed.some(({ id }) => id === slot.id);
   await plans.change(id, ({ slots }) => ({
-    slots: changePictures(slots, slot => {
-      if (isFailed(slot)) return withoutImage(slot);
-      // It was drawn with the part that is painted anew.
-      return partsOf(slot).some(isFailed) ? UNDRAWN : undefined;
-    }),
+    slots: changePictures(slots, slot => (isFailed(slot) ? withoutImage(slot) : undefined)),
     // It was about the earlier images.
     set_qa: undefined,
   }));
 }
-
-const UNDRAWN: Partial<ConnectorSlot> = {
-  ...{ state: 'queued', asset: undefined, review: undefined, fits_set: undefined, error: undefined },
-};
 
 function withoutImage(slot: ConnectorSlot): ConnectorSlot {
   const { settled, settled_history = [] } = slot;

@@ -24,6 +24,18 @@ test('a model paints what surrounds a product, and the product comes from its ph
       ['completed', 750, 900],
     ],
   );
-  const { assets } = await suites.accept({ plan_id: done.id, visual_confirmed: true, ...EVIDENCE });
+
+  // The seller sends a scene back, and changes their mind about now: the image with it is gone all the same.
+  const [{ id, asset } = assert.fail()] = parts;
+  const { id: plan_id, approval_digest } = done;
+  const again = { id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' };
+  await suites.run({ plan_id, approval_digest, rejected_slots: [again] });
+  assert.match(questions.at(-1)?.detail ?? '', /本机绘制 1 张\n模型另画 1 个场景，[^]*共 2至3 次/);
+  await suites.pause(plan_id);
+  const paused = await suites.stopped(plan_id);
+  assert.deepEqual([paused.state, paused.remaining], ['paused', 1]);
+  const last = await finish(suites, paused);
+  assert.equal(last.state, 'ready', last.error);
+  const { assets } = await suites.accept({ plan_id, visual_confirmed: true, ...EVIDENCE });
   assert.equal(assets.length, plan.total);
 });

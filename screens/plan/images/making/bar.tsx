@@ -7,7 +7,7 @@ import {
   timesMade,
 } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
-import { partsOf, withParts } from '../../../../contract/painted-parts.ts';
+import { partsOf, partsText, withParts } from '../../../../contract/painted-parts.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { ActionButton, type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
@@ -15,7 +15,7 @@ import { imageOrder } from '../../image-source.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { acceptanceTexts } from '../drawn/acceptance-texts.ts';
-import { partsText, picturesOf } from '../painted-parts.ts';
+import { picturesOf } from '../painted-parts.ts';
 import { continueImages, pausePlan } from '../start-images.ts';
 import { duringStep, STEPS, useStep } from '../steps.ts';
 import { ImageStep, SuiteBar } from '../suite-bar.tsx';
