@@ -56,10 +56,12 @@ export function correctionFor(
   const { issues, allowed_changes: allowed, forbidden_changes: forbidden } = repair;
   // A setting is painted anew, and its first prompt says already what must not be on it.
   const isPlace = isSetting(strategyFor(slot));
-  const limits = isPlace ? [] : [
-    ...(allowed.length > 0 ? [`只允许修改：${allowed.join('、')}`] : []),
-    ...(forbidden.length > 0 ? [`不得改动：${forbidden.join('、')}`] : []),
-  ];
+  const limits = isPlace
+    ? []
+    : [
+        ...(allowed.length > 0 ? [`只允许修改：${allowed.join('、')}`] : []),
+        ...(forbidden.length > 0 ? [`不得改动：${forbidden.join('、')}`] : []),
+      ];
   const correction = (told: string[]) => `上一次成图有问题，本次修正：${[...told, ...limits].join('；')}。`;
   const fitting: string[] = [];
   for (const issue of issues) if (fits(correction([...fitting, issue]))) fitting.push(issue);
