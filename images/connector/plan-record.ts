@@ -159,6 +159,9 @@ export function waitsForParts(slot: ConnectorSlot): boolean {
   return !partsOf(slot).every(hasPassed);
 }
 
+const WRONG_PRODUCT = '商品主体与产品锚点不一致';
+const WRONG_SETTING = '画面不像所要的环境';
+
 const UNDRAWN: Partial<ConnectorSlot> = {
   ...{ state: 'queued', asset: undefined, review: undefined, fits_set: undefined, error: undefined },
 };
@@ -208,9 +211,15 @@ export function canBeMadeAgain(slot: ConnectorSlot): boolean {
 
 /** Whether another try would probably cost as much for nothing. */
 function repeatsFault(slot: ConnectorSlot): boolean {
-  const { review, retry_issues = [] } = slot;
-  if (!isPart(slot) || !review || review.manual_rejected || retry_issues.length === 0) return false;
-  return isDeepStrictEqual(review.checks.issues, retry_issues);
+  const { review, retry_issues } = slot;
+  if (!isPart(slot) || !review || review.manual_rejected) return false;
+  return isDeepStrictEqual(faultsOf(slot), retry_issues);
+}
+
+/** What was wrong with a picture, for the next try. A model doesn't always say it. */
+export function faultsOf(slot: ConnectorSlot): string[] {
+  const { issues = [] } = slot.review?.checks ?? {};
+  return issues.length > 0 ? [...issues] : [isPart(slot) ? WRONG_SETTING : WRONG_PRODUCT];
 }
 
 /** Whether the image was paid with this plan. One that was taken over wasn't. */

@@ -3,6 +3,7 @@ import { fileName, ORIGINALS } from './image-files.ts';
 import {
   type ConnectorSlot,
   changePictures,
+  faultsOf,
   isPart,
   type MadeSlot,
   type PaintedBefore,
@@ -11,7 +12,6 @@ import { type Connector, checkExecutionPreconditions } from './surroundings.ts';
 
 /** In the output directory: the images that were made again, each with its check. */
 const ARCHIVE = 'retries';
-const WRONG_PRODUCT = '商品主体与产品锚点不一致';
 
 /** Puts failed images aside, with what was wrong with them, and has them made again. */
 export async function prepareRetries(id: string, failed: MadeSlot[], connector: Connector): Promise<void> {
@@ -29,12 +29,11 @@ export async function prepareRetries(id: string, failed: MadeSlot[], connector: 
 
 function withoutImage(slot: ConnectorSlot): ConnectorSlot {
   const { settled, settled_history = [] } = slot;
-  const issues = slot.review?.checks.issues ?? [];
   return {
     ...slot,
     state: 'queued',
     production: { method: 'provider_full_edit' },
-    retry_issues: issues.length > 0 ? [...issues] : [WRONG_PRODUCT],
+    retry_issues: faultsOf(slot),
     quality_retries: (slot.quality_retries ?? 0) + 1,
     ...{ asset: undefined, review: undefined, fits_set: undefined, attempt: undefined, error: undefined },
     replacement: undefined,

@@ -6,6 +6,7 @@ import {
   type ConnectorPlan,
   type ConnectorSlot,
   changePictures,
+  faultsOf,
   findPicture,
   type MadeSlot,
 } from '../plan-record.ts';
@@ -81,7 +82,8 @@ function settledSlots({ slots }: ConnectorPlan, slot_id: string, settled: Settle
     const unmade: Partial<ConnectorSlot> = { ...known, state: 'rejected', error: undefined };
     if (settled.settlement === 'discard_result' && slot.asset) {
       const made_before = [...(slot.made_before ?? []), paintedBefore(slot as MadeSlot)];
-      return { ...unmade, asset: undefined, review: undefined, made_before };
+      const retry_issues = faultsOf(slot);
+      return { ...unmade, asset: undefined, review: undefined, made_before, retry_issues };
     }
     if (settled.settlement !== 'review_again') return unmade;
     const { quality_review_attempt: review, quality_review_attempt_history: earlier = [] } = slot;
