@@ -31,8 +31,14 @@ export function answerIn(given: unknown): Record<string, unknown> & { data: obje
     return answerIn(URL.canParse(text) ? { url: text } : parse(text));
   }
   const answer = isRecord(given) && 'data' in given ? given : { data: given };
-  const images = [answer.data].flat();
+  const images = [answer.data].flat().flatMap(image => taskPictures(image) ?? image);
   return { ...answer, data: images.every(isImage) ? images : [] };
+}
+
+/** Some services only name the addresses. */
+function taskPictures(answer: unknown): object[] | undefined {
+  const { image_urls } = Object(answer);
+  return Array.isArray(image_urls) ? image_urls.map(url => ({ url })) : undefined;
 }
 
 function isImage(image: unknown): image is object {

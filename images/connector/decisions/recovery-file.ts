@@ -7,7 +7,7 @@ import type { Question } from '../../../platform/desktop/page-messages.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { hasShapeOf } from '../generate-image.ts';
+import { isUsable } from '../generate-image.ts';
 import { fileName } from '../image-files.ts';
 import { labelOf } from '../plan-checks.ts';
 import { type ConnectorPlan, type ConnectorSlot, changePictures, findPicture } from '../plan-record.ts';
@@ -100,7 +100,7 @@ export async function recoverResponse(
 
   await checkExecutionPreconditions(connector, plan);
   await provider.importAnswer(slot.attempt.id, response, picture => {
-    if (!hasShapeOf(slot, picture))
+    if (!isUsable(slot, picture))
       throw refuse('这张图片的比例和规划的不同，可能是另一次请求的图片。请核对后再导入');
   });
   const recovery = { at: new Date().toISOString(), evidence, record_hash };

@@ -53,7 +53,7 @@ const CASES: Case[] = [
 ];
 
 test('whatever becomes of a background, no task is paid twice, and there is a way on', async t => {
-  const { images, open, wish, finish, settle, root, script } = await orderPaintedParts(t, 'jimeng46_cv');
+  const { images, open, wish, finish, settle, bringAnswer, root, script } = await orderPaintedParts(t, 'jimeng46_cv');
   t.mock.property(PATIENCE, 'task_ms', 300);
   const [files, copy] = [join(root, 'runtime/image-connector'), join(root, 'copy')];
   const submitted = () =>
@@ -86,4 +86,13 @@ test('whatever becomes of a background, no task is paid twice, and there is a wa
     rmSync(files, { recursive: true });
     cpSync(copy, files, { recursive: true });
   }
+
+  // The service's people have found the picture, in the shape in which it paints.
+  suites = open();
+  images.next('tasks', 'break-off');
+  const lost = await finish(suites, planned);
+  const earlier = submitted();
+  const [background = assert.fail()] = lost.slots.flatMap(slot => slot.detail_visual ?? []);
+  await bringAnswer(suites, lost, { ...background, width: 1776, height: 2368 });
+  assert.deepEqual([(await finish(suites, lost)).state, submitted()], ['ready', earlier]);
 });
