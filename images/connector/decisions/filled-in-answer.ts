@@ -24,6 +24,13 @@ function readField(part: string): unknown {
   return read === undefined ? value.replace(QUOTES, '') : read;
 }
 
+/** The number of the task, in what a service has said when it took one on. */
+export function taskIn(given: unknown): string | undefined {
+  const { data } = Object(isFilled(given) ? parse(given.replace(QUOTES, '')) : given);
+  const { task_id } = Object(data);
+  return isFilled(task_id) ? task_id : undefined;
+}
+
 /** An answer as the service would have sent it. People also give its image alone, or only the image's address. */
 export function answerIn(given: unknown): Record<string, unknown> & { data: object[] } {
   if (isFilled(given)) {

@@ -53,7 +53,10 @@ const CASES: Case[] = [
 ];
 
 test('whatever becomes of a background, no task is paid twice, and there is a way on', async t => {
-  const { images, open, wish, finish, settle, bringAnswer, root, script } = await orderPaintedParts(t, 'jimeng46_cv');
+  const { images, open, wish, finish, settle, bringAnswer, root, script } = await orderPaintedParts(
+    t,
+    'jimeng46_cv',
+  );
   t.mock.property(PATIENCE, 'task_ms', 300);
   const [files, copy] = [join(root, 'runtime/image-connector'), join(root, 'copy')];
   const submitted = () =>
@@ -87,12 +90,23 @@ test('whatever becomes of a background, no task is paid twice, and there is a wa
     cpSync(copy, files, { recursive: true });
   }
 
-  // The service's people have found the picture, in the shape in which it paints.
-  suites = open();
-  images.next('tasks', 'break-off');
-  const lost = await finish(suites, planned);
-  const earlier = submitted();
-  const [background = assert.fail()] = lost.slots.flatMap(slot => slot.detail_visual ?? []);
-  await bringAnswer(suites, lost, { ...background, width: 1776, height: 2368 });
-  assert.deepEqual([(await finish(suites, lost)).state, submitted()], ['ready', earlier]);
+  // The service's people have found the task, or only its picture, in the shape in which it paints.
+  for (const isTask of [true, false]) {
+    suites = open();
+    let taken: object = {};
+    images.next('tasks', usual => {
+      taken = { response: usual.body };
+      return { status: 500 };
+    });
+    const lost = await finish(suites, planned);
+    const earlier = submitted();
+    const [background = assert.fail()] = lost.slots.flatMap(slot => slot.detail_visual ?? []);
+    const size = { width: 1776, height: 2368 };
+    await bringAnswer(suites, lost, { ...background, ...size }, isTask ? taken : {});
+    const end = await finish(suites, lost);
+    assert.deepEqual([end.state, submitted()], ['ready', earlier], end.error);
+    await suites.close();
+    rmSync(files, { recursive: true });
+    cpSync(copy, files, { recursive: true });
+  }
 });
