@@ -20,6 +20,7 @@ import {
   findPicture,
   hasPassed,
   isPaidHere,
+  isPart,
   isUnanswered,
 } from './plan-record.ts';
 import { hasOpenEnds, takeUpAnswers } from './recover-plan.ts';
@@ -107,9 +108,12 @@ async function checkRun(wish: RunWish, connector: Connector): Promise<RejectedSl
   validateFrozenPlan(plan, request.input);
   requireSettled(plan, plans.ofJob(plan.job_id));
   if (wish.extra_retry) requireLastResort(wish.extra_retry, plan);
-  else if (plan.state === 'manual_review')
+  const rejected = await checkRejected(wish, plan, request, connector);
+  // An image that is drawn here may only need another background.
+  const isRepainted = rejected.some(({ id }) => isPart(findPicture(plan, id) as ConnectorSlot));
+  if (plan.state === 'manual_review' && !wish.extra_retry && !isRepainted)
     throw refuse('产品一致性质检已达到重试上限，请先人工修正方案并确认新版本');
-  return checkRejected(wish, plan, request, connector);
+  return rejected;
 }
 
 function isGiven(value: unknown): boolean {

@@ -69,6 +69,11 @@ test('whatever becomes of a background, no task is paid twice, and there is a wa
   assert.deepEqual([first.remaining, submitted()], [1, 3], first.error);
   await suites.close();
   cpSync(files, copy, { recursive: true });
+  const beginAnew = async () => {
+    await suites.close();
+    rmSync(files, { recursive: true });
+    cpSync(copy, files, { recursive: true });
+  };
 
   for (const { name, tasks = [], written, state, error, submitted: expected } of CASES) {
     const earlier = submitted();
@@ -85,10 +90,20 @@ test('whatever becomes of a background, no task is paid twice, and there is a wa
     const end = await finish(suites, next);
     assert.equal(end.state, 'ready', `${name}: ${end.error}`);
     assert.equal(submitted() - earlier, expected, name);
-    await suites.close();
-    rmSync(files, { recursive: true });
-    cpSync(copy, files, { recursive: true });
+    await beginAnew();
   }
+
+  // The background has passed, but the image with it hasn't.
+  suites = open();
+  const result = { passed: false, checks: { issues: ['背景太花'] } };
+  script({ rules: [{ type: REVIEW, do: 'merge', nth: 2, times: 1, result }] });
+  const spoilt = await finish(suites, planned);
+  assert.match(spoilt.error, /第 7 张没有通过检查.*或者重画里面的背景/);
+  script({ rules: [] });
+  const [{ id, asset } = assert.fail()] = spoilt.slots.flatMap(slot => slot.detail_visual ?? []);
+  const better = await finish(suites, spoilt, [{ id, asset_sha256: asset?.sha256 ?? '', reason: '太花' }]);
+  assert.equal(better.state, 'ready', better.error);
+  await beginAnew();
 
   // The service's people have found the task, or only its picture, in the shape in which it paints.
   for (const isTask of [true, false]) {
@@ -105,8 +120,6 @@ test('whatever becomes of a background, no task is paid twice, and there is a wa
     await bringAnswer(suites, lost, { ...background, ...size }, isTask ? taken : {});
     const end = await finish(suites, lost);
     assert.deepEqual([end.state, submitted()], ['ready', earlier], end.error);
-    await suites.close();
-    rmSync(files, { recursive: true });
-    cpSync(copy, files, { recursive: true });
+    await beginAnew();
   }
 });
