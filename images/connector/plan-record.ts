@@ -107,9 +107,9 @@ export interface ConnectorSlot
   provider_label_position?: number;
   asset?: ImageAsset;
   /** Of an image with painted parts: it was drawn without them, before any of them was paid. */
-  scene_preflight?: { recipe_digest: string; at: string };
-  /** Of a painted part: those that were made before. */
-  made_before?: PaintedBefore[];
+  scene_preflight?: true;
+  /** Of a painted part: those that weren't good enough. */
+  made_before?: PaintedPicture[];
   quality_retries?: number;
   /** The seller has paid for these further tries. */
   extra_tries?: number;
@@ -128,16 +128,16 @@ export interface ConnectorSlot
   quality_review_attempt_history?: ReviewJournal[];
 }
 
-/** A painted part that wasn't good enough. */
-export interface PaintedBefore
-  extends Pick<ConnectorSlot, 'attempt' | 'task_id' | 'provider_request_id' | 'quality_review_attempt'> {
-  asset: ImageAsset;
-  review?: SlotReview;
-  at: string;
-}
-
 /** One whose image is there. */
 export type MadeSlot = ConnectorSlot & { asset: ImageAsset };
+
+/** What the receipt of an image says of each picture that was painted for it. */
+export type PaintedPicture = Pick<MadeSlot, 'attempt' | 'asset' | 'quality_review_attempt'>;
+
+/** All pictures that were painted for the same part, the last one at the end. */
+export function paintedUntilNow({ made_before = [], attempt, asset, quality_review_attempt }: MadeSlot) {
+  return [...made_before, { attempt, asset, quality_review_attempt }] satisfies PaintedPicture[];
+}
 
 /** The image as `images/design` takes it: as it was planned, without the prompt of its last attempt. */
 export function plannedImage(slot: ConnectorSlot): ImageInProduction {

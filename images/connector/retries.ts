@@ -6,7 +6,7 @@ import {
   faultsOf,
   isPart,
   type MadeSlot,
-  type PaintedBefore,
+  paintedUntilNow,
 } from './plan-record.ts';
 import { type Connector, checkExecutionPreconditions } from './surroundings.ts';
 
@@ -37,17 +37,10 @@ function withoutImage(slot: ConnectorSlot): ConnectorSlot {
     quality_retries: (slot.quality_retries ?? 0) + 1,
     ...{ asset: undefined, review: undefined, fits_set: undefined, attempt: undefined, error: undefined },
     replacement: undefined,
-    ...(isPart(slot) && { made_before: [...(slot.made_before ?? []), paintedBefore(slot as MadeSlot)] }),
+    ...(isPart(slot) && { made_before: paintedUntilNow(slot as MadeSlot) }),
     // What was said of earlier calls isn't about the next one.
     ...(settled && { settled: undefined, settled_history: [...settled_history, settled] }),
   };
-}
-
-/** What the receipt of the finished image says of a part that wasn't good enough. */
-export function paintedBefore(slot: MadeSlot): PaintedBefore {
-  const { asset, review, attempt, task_id, provider_request_id, quality_review_attempt } = slot;
-  const at = new Date().toISOString();
-  return { asset, review, attempt, task_id, provider_request_id, quality_review_attempt, at };
 }
 
 /** All of them were paid. The seller may still want to see one. */

@@ -143,7 +143,8 @@ async function stopOutdated(job_id: string, job: JobView | undefined, { plans }:
 /** An image that another plan works on would be paid twice. That plan stops soon, and then the image is taken over. */
 function requireStopped(plan: ConnectorPlan, all: ConnectorPlan[]): void {
   const busy = all.filter(({ id, state }) => id !== plan.id && state === 'working');
-  const paid = busy.flatMap(({ slots }) => withParts(slots)).filter(slot => slot.asset || isUnanswered(slot));
+  const isPaid = (slot: ConnectorSlot) => slot.asset || isUnanswered(slot) || slot.state === 'received';
+  const paid = busy.flatMap(({ slots }) => withParts(slots)).filter(isPaid);
   const known = new Set(paid.map(({ content_digest }) => content_digest));
   if (withParts(plan.slots).some(({ asset, content_digest }) => !asset && known.has(content_digest)))
     throw refuse('有图片还在按原来的规划制作，请等它做完，再开始做图');

@@ -9,10 +9,11 @@ import {
   faultsOf,
   findPicture,
   type MadeSlot,
+  paintedUntilNow,
 } from '../plan-record.ts';
 import { callText } from '../problem-texts.ts';
 import { afterDecision, takeUpAnswers } from '../recover-plan.ts';
-import { archive, paintedBefore } from '../retries.ts';
+import { archive } from '../retries.ts';
 import { type Connector, findOrder } from '../surroundings.ts';
 import { unsettledCall } from './unsettled.ts';
 
@@ -81,7 +82,7 @@ function settledSlots({ slots }: ConnectorPlan, slot_id: string, settled: Settle
     // Its call stays, so that an answer that is found later can still be read.
     const unmade: Partial<ConnectorSlot> = { ...known, state: 'rejected', error: undefined };
     if (settled.settlement === 'discard_result' && slot.asset) {
-      const made_before = [...(slot.made_before ?? []), paintedBefore(slot as MadeSlot)];
+      const made_before = paintedUntilNow(slot as MadeSlot);
       const retry_issues = faultsOf(slot);
       return { ...unmade, asset: undefined, review: undefined, made_before, retry_issues };
     }
