@@ -3,7 +3,7 @@ import { JIMENG } from '../../../contract/service-addresses.ts';
 import { textDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { LARGEST, readBody } from '../bounded-body.ts';
-import { unusable } from '../provider-error.ts';
+import { ProviderError, unusable } from '../provider-error.ts';
 import { PROTOCOLS } from '../sop-image-capabilities.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { JimengCredential } from './credential.ts';
@@ -106,14 +106,19 @@ async function readReply(response: Response): Promise<unknown> {
   }
 }
 
-/** Reads the reply to a query. Fails with `PROVIDER_OUTCOME_UNKNOWN` when the task will never give a picture. */
+/**
+ * Reads the reply to a query. Fails with `PROVIDER_OUTCOME_UNKNOWN` when the task will never give a picture, and with
+ * `PROVIDER_IMAGE_MISSING` when the service doesn't know it: a new task isn't always known at once.
+ */
 export function queried(reply: unknown): QueriedTask {
   const { code, data } = partsOf(reply);
   if (isRefused(reply)) throw unusable(`图片没有通过即梦的审核，服务码 ${code}，请修改画面要求后重新制作`);
   if (code !== JIMENG.success) throw new Error(`即梦查询未成功，服务码 ${String(code ?? '缺失')}`);
   const status = asText(data.status);
-  if (isOneOf(JIMENG.pending, status)) return { status, done: false };
-  if (isOneOf(JIMENG.gone, status)) throw unusable('即梦任务已过期或不存在，无法再取回图片，请重新制作');
+  if (JIMENG.pending.some(known => known === status)) return { status, done: false };
+  if (status === JIMENG.expired) throw unusable('即梦任务已过期，无法再取回图片，请重新制作');
+  if (status === JIMENG.unknown)
+    throw new ProviderError('即梦找不到这个任务，可能已过期，或换了别的账号的密钥', 'PROVIDER_IMAGE_MISSING');
   if (status !== JIMENG.done) throw new Error('即梦返回了无法识别的任务状态');
   const urls = data.image_urls;
   if (!Array.isArray(urls) || urls.length !== 1 || typeof urls[0] !== 'string')
@@ -135,8 +140,4 @@ function pictureAddress(text: string): string {
 function partsOf(reply: unknown) {
   const { code, request_id, data } = isRecord(reply) ? reply : {};
   return { code, request_id, data: isRecord(data) ? data : {} };
-}
-
-function isOneOf(statuses: readonly string[], status: string): boolean {
-  return statuses.includes(status);
 }
