@@ -46,6 +46,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   const goOn = () => void continueImages(product, plan, rejected).then(follow);
   const made = total - remaining;
   const ids = rejected.map(({ id }) => id);
+  const next = paidRequests(slots, ids);
   const again = ids.length > 0 && (
     <ImageStep icon={<PictureOutlined />} {...duringStep(step, 'asking')} onClick={goOn}>
       重做 {ids.length} 张
@@ -72,7 +73,11 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     return (
       <SuiteBar
         text={`${completed}/${total} 张通过检查 · ${paidText(plan)}`}
-        hint={`${completed < total ? '全部' : '整套'}通过后才能验收`}
+        hint={
+          again
+            ? `重做 ${next.images} 张，付费 ${rangeText(next.paid)} 次`
+            : `${completed < total ? '全部' : '整套'}通过后才能验收`
+        }
       >
         {again}
       </SuiteBar>
@@ -82,7 +87,6 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     return <SuiteBar text={text} hint={paidText(plan)} isMissing />;
   }
 
-  const next = paidRequests(slots, ids);
   const now = step && STEPS[step];
   const anew = toPlanned && (
     <ActionButton icon={null} {...duringStep(step)} onClick={toPlanned}>
