@@ -9,9 +9,6 @@ import type { ImageTransport } from '../transport.ts';
 import type { JimengCredential } from './credential.ts';
 import { signRequest, timeText } from './sign-request.ts';
 
-export const ENDPOINT = JIMENG.address;
-export const REQ_KEY = JIMENG.model;
-
 export type VisualAction = typeof JIMENG.submit | typeof JIMENG.query;
 
 export interface TaskBody {
@@ -39,7 +36,7 @@ export function body(prompt: string, { kind }: { kind?: string }, links: string[
     throw refuse('本次即梦提示词超过800字符，请精简制作方向或已确认事实后重新计划；未截断原资料，未调用模型');
   const size = kind === 'detail' ? { width: 1776, height: 2368 } : { width: 2048, height: 2048 };
   return {
-    req_key: REQ_KEY,
+    req_key: JIMENG.model,
     prompt,
     ...size,
     force_single: true,
@@ -54,7 +51,7 @@ export function signed(
   { access_key_id, secret_access_key }: JimengCredential,
   at = new Date(),
 ) {
-  const url = new URL(ENDPOINT);
+  const url = new URL(JIMENG.address);
   url.search = String(new URLSearchParams({ Action: action, Version: JIMENG.version }));
   const text = JSON.stringify(body);
   const payload = textDigest(text);
@@ -83,7 +80,7 @@ export async function queryTask(
   credential: JimengCredential,
   transport: ImageTransport = fetch,
 ): Promise<QueriedTask> {
-  const query = { req_key: REQ_KEY, task_id, req_json: JSON.stringify({ return_url: true }) };
+  const query = { req_key: JIMENG.model, task_id, req_json: JSON.stringify({ return_url: true }) };
   const { url, ...request } = signed(JIMENG.query, query, credential);
   const signal = AbortSignal.timeout(TIME_LIMIT_MS);
   const response = await transport(url, { method: 'POST', ...request, redirect: 'error', signal }).catch(
