@@ -59,3 +59,11 @@ test('a scene that the seller has sent back stays away, whatever earlier plans h
   const { image, scene } = firstScene(await suites.plan(await order(['D1', 'D3'])));
   assert.deepEqual([image.asset, scene.asset], [null, null]);
 });
+
+test('nobody pays for a background when the product can’t be cut out of its photo', async t => {
+  const { open, wish, finish, images } = await orderPaintedParts(t, 'ark_seedream_5_flash', 0);
+  const suites = open();
+  const { state, error } = await finish(suites, await suites.plan(wish));
+  assert.match(error, /照片里的商品抠不出来/);
+  assert.deepEqual([state, images.requests.images.length], ['needs_review', 0]);
+});
