@@ -1,30 +1,31 @@
 import { type CostRange, isDrawnHere, isLost, rangeText, timesMade } from '../../contract/image-costs.ts';
 import { MOST_RETRIES } from '../../contract/image-production.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
-import { withParts } from '../../contract/painted-parts.ts';
+import { partsText, withParts } from '../../contract/painted-parts.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPart, isPassthrough } from './plan-record.ts';
 
 /**
- * The seller agrees to what the images and their checks can cost. `rejected` are the images that they want made again, and
- * `others` the product's other plans. Several products can ask at the same time, so the question has the product's name.
+ * The seller agrees to what the images and their checks can cost. `others` are the product's other plans. Several products can
+ * ask at the same time, so the question has the product's name.
  */
 export function approvalQuestion(
   plan: ConnectorPlan,
-  rejected: readonly string[],
   others: readonly ConnectorPlan[],
   name: string,
 ): Question {
   const { slots, cost_notice } = plan;
-  const { images, paid, checks } = expectedCosts(plan, rejected);
-  const pictures = withParts(slots).filter(
-    slot => !(slot.asset || isLost(slot)) || timesMade(slot, rejected)[0] > 0,
+  const { images, paid, checks } = expectedCosts(plan);
+  const isPainted = (slot: ConnectorSlot) => timesMade(slot)[0] > 0;
+  const pictures = withParts(slots).filter(slot => !(slot.asset || isLost(slot)) || isPainted(slot));
+  const parts = pictures.filter(slot => isPart(slot) && isPainted(slot));
+  const painted = partsText(
+    parts.map(part => (part.scene_card ? { scene_cards: [part] } : { detail_visual: part })),
   );
-  const parts = pictures.filter(isPart);
   const wanted = pictures.filter(slot => !isPart(slot));
   const ways = [
-    ['模型生成', images - parts.filter(part => timesMade(part, rejected)[0] > 0).length],
+    ['模型生成', images - parts.length],
     ['本机绘制', wanted.filter(({ production }) => isDrawnHere(production)).length],
     ['原图直用', wanted.filter(isPassthrough).length],
     ['只收取已付费的', wanted.filter(({ asset, state }) => !asset && state === 'received').length],
@@ -44,7 +45,7 @@ export function approvalQuestion(
           .filter(([, count]) => count > 0)
           .map(([way, count]) => `${way} ${count} 张`)
           .join('，')}`,
-      parts.length > 0 && `模型另画 ${parts.length} 个场景和背景，用在这些图片里。商品仍用你的照片`,
+      painted !== '' && `模型另画 ${painted}，用在这些图片里。商品仍用你的照片`,
       paidText,
       twice > 0 && `其中 ${twice} 张以前发送过请求，可能重复扣费`,
       repeated > 0 && `其中 ${repeated} 张以前做过，没有通过检查，这次会重新制作、再次付费`,

@@ -12,20 +12,18 @@ import { type ConnectorPlan, isUnchecked } from './plan-record.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
 import { hasWhollyPassed } from './reviews/set-review.ts';
 
-/** What the next run of a plan can cost. `rejected` are the images that the seller wants made again. */
-export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] = []): ExpectedCosts {
+/** What the next run of a plan can cost. */
+export function expectedCosts(plan: ConnectorPlan): ExpectedCosts {
   const { slots } = plan;
-  const { images, paid } = paidRequests(slots, rejected);
+  const { images, paid } = paidRequests(slots);
   const isFinished = images === 0 && hasWhollyPassed(plan);
   if (isFinished) return { images: 0, paid: [0, 0], checks: [0, 0] };
 
   const checks: CostRange = [0, 0];
   for (const slot of withParts(slots)) {
-    const [least, most] = timesMade(slot, rejected);
-    // Nobody checks what the seller sends back.
-    const isOld = isUnchecked(slot) && !rejected.includes(slot.id);
+    const [least, most] = timesMade(slot);
     const isDrawnNow = !slot.asset && isDrawnHere(slot.production);
-    const isOpen = slot.state === 'received' || isOld || isDrawnNow;
+    const isOpen = slot.state === 'received' || isUnchecked(slot) || isDrawnNow;
     const groups = reviewGroups(slot, plan);
     checks[0] += groups * (least + Number(isOpen));
     checks[1] += groups * (most + Number(isOpen));

@@ -6,15 +6,21 @@ import type { OpenProduct, UnsavedInput } from '../../open-product/index.ts';
 
 /** The finished images that the next run makes again. A reason is about the picture that the seller has seen. */
 export function rejectedImages(
-  { state, slots }: ConnectorPlanView,
+  plan: ConnectorPlanView,
   { rejected_images = [] }: Readonly<UnsavedInput>,
 ): RejectedSlot[] {
-  if (state !== 'ready' && state !== 'paused') return [];
   return rejected_images.filter(({ id, asset_sha256, reason }) => {
-    const slot = withParts(slots).find(slot => slot.id === id);
-    const isSeen = slot?.asset?.sha256 === asset_sha256;
-    return isSeen && reason.trim() !== '' && isPaidFor(slot.production) && retriesLeft(slot) > 0;
+    const slot = withParts(plan.slots).find(slot => slot.id === id);
+    if (slot?.asset?.sha256 !== asset_sha256 || !canBeSentBack(plan, slot)) return false;
+    return reason.trim() !== '' && isPaidFor(slot.production) && retriesLeft(slot) > 0;
   });
+}
+
+/** When an image stays wrong, what was painted for it may be the reason. All else has used up its tries. */
+export function canBeSentBack(plan: ConnectorPlanView, slot: ConnectorSlotView): boolean {
+  const { state } = plan;
+  const isReason = state === 'manual_review' && slot.review?.passed === true && isPart(plan, slot);
+  return slot.asset !== null && (state === 'ready' || state === 'paused' || isReason);
 }
 
 /** Keeps why an image has to be made again, until the next run. An empty reason keeps the image. */

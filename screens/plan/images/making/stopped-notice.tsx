@@ -4,6 +4,7 @@ import { isDrawnHere, isLost } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { imageNumbers } from '../../../../contract/image-suite.ts';
 import { withParts } from '../../../../contract/painted-parts.ts';
+import { FETCHED_LATER } from '../../../../contract/phrases.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
@@ -69,8 +70,8 @@ export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSe
   if (state === 'manual_review')
     return <Notice {...failedTexts(plan, view.counts.completed)} action={action} />;
   if (state !== 'paused' || !error) return null;
-  const refused = all.find(isRefused);
-  return <Paused error={error} run={approved_at} change={refused && (() => open(refused.id))} />;
+  const stuck = all.find(slot => isRefused(slot) || (slot.unsettled && !slot.error.includes(FETCHED_LATER)));
+  return <Paused error={error} run={approved_at} change={stuck && (() => open(stuck.id))} />;
 }
 
 function Notice(texts: Pick<AlertProps, 'title' | 'description' | 'action'>) {
@@ -128,7 +129,7 @@ interface PausedProps {
   error: string;
   /** When the run has begun that was stopped. */
   run: string | null;
-  /** Shows an image that can't be made as it is. */
+  /** Shows an image that only the seller can help. */
   change?(): void;
 }
 
