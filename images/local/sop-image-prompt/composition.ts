@@ -7,7 +7,7 @@ import { type TaskGroup, tasksFor } from './tasks.ts';
 import { tasksText } from './tasks-text.ts';
 import { filledTemplate, type TemplateKind } from './templates.ts';
 import { type ToldProduct, tellProduct, withoutPrivate } from './told-product.ts';
-import { sortTyped } from './typed.ts';
+import { type Brief, sortTyped } from './typed.ts';
 import { backgroundOf, type Wish, wishesOf } from './wishes.ts';
 
 export interface Composition {
@@ -26,8 +26,6 @@ interface Input {
   settings: ImagePromptSettings;
   readTemplate(kind: TemplateKind): Promise<string>;
 }
-
-export const INSTRUCTION_FILE = '给图片工具_制作指令.txt';
 
 /** An instruction with everything that belongs to it. Read alone, it leaves nothing to ask. */
 export async function compose({
@@ -48,7 +46,9 @@ export async function compose({
   const files = new Map([
     [TASKS_FILE, tasksText(product, groups, wishes, settings, rules)],
     ['商品资料.json', JSON.stringify(productRecord(product, groups, wishes), null, 2)],
-    [INSTRUCTION_FILE, prompt],
+    ['制作设置.json', JSON.stringify(settingsRecord(settings), null, 2)],
+    ['本次执行要求.md', rules],
+    ['制作指令.txt', prompt],
   ]);
   const unshown = settings.sku_count > 0 ? unshownSkus(product).map(({ name }) => `“${name}”`) : [];
   const warnings = [
@@ -56,6 +56,15 @@ export async function compose({
     ...(unshown.length > 0 ? [`${unshown.join('、')}没有照片，SKU图上只能写字：请添加照片。`] : []),
   ];
   return { prompt, attachment_fields: left, files, warnings };
+}
+
+/** For tools. What the seller didn't choose stays out. */
+function settingsRecord({ placed: _, requests: __, ...settings }: Brief): object {
+  return {
+    ...Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== '')),
+    mode: settings.entry_mode,
+    character_count_rule: 'Unicode字符数，含空格及LF换行',
+  };
 }
 
 function requireComplete(job: InstructedJob, { name, skus }: ToldProduct, brief: ImagePromptSettings): void {

@@ -11,7 +11,7 @@ test('other programs can open the document, whatever the seller has typed', asyn
   const files = new Map([
     ['01_先看_逐张要求.txt', '1. 主图\n\n【第 1 张 首图】\n画面：正面。'],
     ['制作设置.json', '{"颜色":"红"}'],
-    ['给图片工具_制作指令.txt', prompt],
+    ['制作指令.txt', prompt],
   ]);
   const archive = await fromBufferPromise(create({ prompt, files }, '/交付/杯子_资料_1234abcd'));
   const parts = new Map<string, XmlElement | null>();

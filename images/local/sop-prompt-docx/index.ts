@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
-import { INSTRUCTION_FILE } from '../sop-image-prompt/composition.ts';
 import type { Instruction } from '../sop-image-prompt/export-folder.ts';
+import { TASKS_FILE } from '../sop-image-prompt/instruction.ts';
 import { documentPart, FIXED_PARTS } from './package-parts.ts';
 import { linesOf, paragraph, styledLine } from './paragraphs.ts';
 import { zip } from './zip.ts';
@@ -10,15 +10,12 @@ import { zip } from './zip.ts';
  * tools lie only in the folder beside it.
  */
 export function create({ prompt, files }: Pick<Instruction, 'prompt' | 'files'>, folder: string): Buffer {
-  const read = [...files].filter(([name]) => name !== INSTRUCTION_FILE && !name.endsWith('.json'));
   const paragraphs = [
     paragraph('商品图片制作指令', 'Title'),
     paragraph(`照片和其他素材在文件夹“${basename(folder)}”里，要和这份文档一起交给做图的人。`),
-    ...read.flatMap(([, text]) =>
-      linesOf(text)
-        .filter(line => line.trim() !== '')
-        .map(styledLine),
-    ),
+    ...linesOf(files.get(TASKS_FILE) ?? '')
+      .filter(line => line.trim() !== '')
+      .map(styledLine),
     paragraph('给图片工具的指令', 'Heading1'),
     ...linesOf(prompt).map(line => paragraph(line, 'Prompt')),
   ];
