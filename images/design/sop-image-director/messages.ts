@@ -36,6 +36,8 @@ export interface Messages {
 
 /** "浙江台州", but not "入口有蜜甜". */
 const LONGEST_WORD = 4;
+/** "12000流明", but not "316不锈钢". */
+const MEASURED = /^\D{0,2}[\d.]+\s*(?:[a-z%℃]+|\p{Script=Han}{1,2})$/iu;
 
 /** On a detail image. */
 export const MOST_LINES = 6;
@@ -115,13 +117,13 @@ function onlyRepeats(text: string, fact: ImageFact): boolean {
   return isPart ? says(fact.value, told) : text === factText(fact.value);
 }
 
-/** "额定功率：1200W" and "浙江台州" may be worth telling, but nobody buys for them. */
+/** "额定功率：1200W" and "浙江台州" may be worth telling, but nobody buys for them. They do for "杯盖：一键弹开". */
 export function isFigure({ lines: [text = ''], facts }: Message): boolean {
   return facts.some(fact => {
     const topic = topicOf(fact);
     const isRow = topic === 'specification' || topic === 'dimensions';
     const said = text.replace(`${fact.field}：`, '');
-    return isRow && says(fact.value, said) && (said !== text || [...said].length <= LONGEST_WORD);
+    return isRow && says(fact.value, said) && ([...said].length <= LONGEST_WORD || MEASURED.test(said));
   });
 }
 
