@@ -43,6 +43,7 @@ test('no line for buyers has a price, a contact or a remark', () => {
     '不是真丝，别写真丝',
     '进价32',
     '收的是220一斤',
+    '报的28.5',
   ];
   const open = [
     '支持微信支付',

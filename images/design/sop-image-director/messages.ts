@@ -117,14 +117,20 @@ function onlyRepeats(text: string, fact: ImageFact): boolean {
   return isPart ? says(fact.value, told) : text === factText(fact.value);
 }
 
-/** "额定功率：1200W" and "浙江台州" may be worth telling, but nobody buys for them. They do for "杯盖：一键弹开". */
+/** "额定功率：1200W" and "浙江台州" may be worth telling, but nobody buys for them. */
 export function isFigure({ lines: [text = ''], facts }: Message): boolean {
   return facts.some(fact => {
     const topic = topicOf(fact);
     const isRow = topic === 'specification' || topic === 'dimensions';
     const said = text.replace(`${fact.field}：`, '');
-    return isRow && says(fact.value, said) && ([...said].length <= LONGEST_WORD || MEASURED.test(said));
+    return isRow && says(fact.value, said) && (said !== text || [...said].length <= LONGEST_WORD);
   });
+}
+
+/** Whether a figure has nothing for an image of its own. "杯盖：一键弹开，带锁扣" has. */
+export function isBare(figure: Message): boolean {
+  const said = figure.lines[0]?.split('：').at(-1) ?? '';
+  return isFigure(figure) && ([...said].length <= LONGEST_WORD || MEASURED.test(said));
 }
 
 /** What speaks for the product, in the order in which it does. */
