@@ -1,7 +1,8 @@
 import { factPieces, factSentences, listMembers, withoutBrackets } from '../../contract/fact-pieces.ts';
-import { holdsFor, skuValues } from '../../contract/fact-texts.ts';
+import { factText, holdsFor, skuValues } from '../../contract/fact-texts.ts';
 import { EXTREME } from '../../contract/forbidden-words.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
+import { FEATURE_NAME, isForBuyers, isNote } from '../../contract/private-facts.ts';
 
 export type KnownFact = Pick<ProductFact, 'field' | 'value'> & Partial<ProductFact>;
 export type NamedSku = { id: string; value1: string; value2: string };
@@ -32,6 +33,9 @@ const FIELDS: [FactTopic, RegExp][] = [
   ['use', /场[景合所]|空间|(?<!功能)用途|吃法|用在|地[点方]|摆放|季节|^适[合用]/],
   ['material', /材[质料]|[面原用辅里布]料|成分|配料|填充/],
 ];
+
+/** The values of these are clear without the name of the field. */
+export const FEATURE_FIELD = new RegExp(`^商品资料$|${FEATURE_NAME.source}`);
 
 /** What no title may promise. */
 export const CLAIMS = new RegExp(
@@ -76,9 +80,17 @@ export function topicOf({ field }: Pick<KnownFact, 'field'>): FactTopic {
   return FIELDS.find(([, names]) => names.test(field))?.[0] ?? 'feature';
 }
 
-/** The facts that hold for every SKU. What a source table says about its SKUs is only for the seller. */
+/** What buyers may know of every SKU. What a source table says about its SKUs is only for the seller, and so are notes. */
 export function factsForAll<Fact extends KnownFact>(facts: Fact[], skus: NamedSku[]): Fact[] {
-  return facts.filter(fact => !fact.matrix && holdsFor(fact, skus));
+  const isOwnNote = (fact: Fact) =>
+    topicOf(fact) === 'feature' && !FEATURE_FIELD.test(fact.field) && isNote(fact);
+  return facts
+    .filter(fact => !fact.matrix && holdsFor(fact, skus) && !isOwnNote(fact))
+    .map(fact => (isForBuyers(factText(fact.value)) ? fact : { ...fact, value: openPart(fact.value) }));
+}
+
+function openPart(value: unknown): string {
+  return factSentences(value).filter(isForBuyers).join('；');
 }
 
 /** The words of the facts that are true of every SKU, those of each topic in the seller's order. */
