@@ -20,6 +20,8 @@ interface Props {
   closed?: string;
   /** Why nothing can be done for now, because the product is changing. */
   changing?: string;
+  /** Why the instruction may tell what is no longer true. */
+  doubt?: string;
   /** The instruction, as long as it tells what the brief and the product say. */
   preview: ImagePromptPreview | null;
   /** The photos, with the button that adds some. */
@@ -27,7 +29,7 @@ interface Props {
 }
 
 /** A brief, the instruction that is made of it, and what can be done with that. */
-export function ImagePromptGenerator({ note, closed = '', changing = '', preview, materials }: Props) {
+export function ImagePromptGenerator({ note, closed = '', changing = '', doubt, preview, materials }: Props) {
   const open = useOpenBrief();
   const mode = useOpenBriefPart(state => state.mode);
   const brief = useOpenBriefPart(state => state.brief);
@@ -51,6 +53,7 @@ export function ImagePromptGenerator({ note, closed = '', changing = '', preview
       }
     >
       {reason && <Alert className="alert-line" type="info" showIcon title={reason} />}
+      {doubt && <Alert className="alert-line" type="warning" showIcon title={doubt} />}
       <div className="image-brief-sections" inert={isBusy}>
         {isOneLine && (
           <button
