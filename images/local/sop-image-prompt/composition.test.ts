@@ -161,6 +161,14 @@ test('photos are told from a style and from a part of the product', async () => 
   assert.match(prompt, /商品以“02_主照片_white.jpg”为准/);
   assert.match(prompt, /文字“底板能拆下来”。照片：02、01。/);
   assert.match(prompt, /SKU图 蓝色 .*照片：02、03。/);
+
+  // Nobody has said which of them shows the white one.
+  const cups = [
+    ['黑色', '杯子1个'],
+    ['白色', '杯子1个'],
+  ];
+  const told = await instruct(draft('杯子', ['IMG_1.jpg', 'IMG_2.jpg'], cups), brief('sku'));
+  assert.match(told.prompt, /白色：.*照片：01、02。/);
 });
 
 test('a long image ends with what buyers have to heed, and facts that say little stand together', async () => {
