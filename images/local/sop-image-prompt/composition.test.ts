@@ -163,11 +163,8 @@ test('photos are told from a style and from a part of the product', async () => 
   assert.match(prompt, /SKU图 蓝色 .*照片：02、03。/);
 
   // Nobody has said which of them shows the white one.
-  const cups = [
-    ['黑色', '杯子1个'],
-    ['白色', '杯子1个'],
-  ];
-  const told = await instruct(draft('杯子', ['IMG_1.jpg', 'IMG_2.jpg'], cups), brief('sku'));
+  const skus = ['黑色', '白色'].map((name): [string, string] => [name, '杯子1个']);
+  const told = await instruct(draft('杯子', ['IMG_1.jpg', 'IMG_2.jpg'], skus), brief('sku'));
   assert.match(told.prompt, /白色：.*照片：01、02。/);
 });
 
@@ -191,6 +188,7 @@ test('a planned image keeps its texts and the wish of the seller, and one that w
   };
   const job = planned();
   job.preparation.operation_plan = {
+    ...{ scope: 'full', instruction: '基于本款已确认商品事实生成可执行商品方案；不得补造未确认信息。' },
     adopted: {
       images: [
         { ...image, order: 2, copy: '收纳箱\\n装得下冬被', manual_theme: '放在床尾' },
@@ -204,7 +202,7 @@ test('a planned image keeps its texts and the wish of the seller, and one that w
   assert.match(prompt, /主图 第 1 张 .*按这个想法画：放在床尾。文字“装得下冬被”。照片：03。/);
   assert.match(prompt, /SKU图 白色 大号：文字“白色 大号”“29元”。照片：02。/);
   assert.match(prompt, /SKU图 蓝色 大号：文字“天蓝色”“35元”。照片：03。/);
-  assert.doesNotMatch(prompt, /等资料|其他 35元/);
+  assert.doesNotMatch(prompt, /等资料|其他 35元|特别要求/);
 });
 
 test('only the templates of the program are used', async t => {

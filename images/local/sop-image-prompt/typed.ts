@@ -37,8 +37,8 @@ const ADDRESS = /https?:|www\./;
 const PLACE = /第\s*(?:([一二三四五六七八九十])|(\d+))\s*[张屏]|首[图张屏]|最后一[张屏]/;
 /** Nobody says more of their photos, and each is compared with all of them. */
 const MOST_NOTES = 100;
-/** What the program asks for when the seller doesn't say anything. */
-const USUAL_PLAN = /^根据已确认商品事实/;
+/** What the program asks for when the seller doesn't say anything, on the page and in a local program. */
+const USUAL_PLAN = /^(?:根据|基于本款)已确认商品事实/;
 
 export function sortTyped(
   settings: ImagePromptSettings,
