@@ -10,6 +10,7 @@ import { ClosedReasonContext, changeAround, RunButton } from '../kit/actions/ind
 import { Card } from '../kit/page/index.ts';
 import { BriefBar } from './brief-bar.tsx';
 import { ImageBriefForm } from './form/index.tsx';
+import { Section } from './form/section.tsx';
 import { briefSummary } from './form/summaries.ts';
 import { useOpenBrief, useOpenBriefPart } from './open-brief-context.ts';
 
@@ -93,7 +94,7 @@ export function ImagePromptGenerator({ note, closed = '', changing = '', doubt, 
 }
 
 function Instruction({ preview }: { preview: ImagePromptPreview }) {
-  const { prompt, characters, material_count, warning, attachment_fields } = preview;
+  const { prompt, characters, material_count, warning, attachment_fields, tasks } = preview;
   return (
     <section className="image-instruction" aria-label="制作指令">
       <header>
@@ -111,6 +112,9 @@ function Instruction({ preview }: { preview: ImagePromptPreview }) {
           长内容已完整放入附件：{attachment_fields.join('、')}。
         </p>
       )}
+      <Section title="逐张要求" summary={{ text: '设计师会读到的全文，先看一遍再交出去' }} isFirst={false}>
+        <Input.TextArea aria-label="逐张要求" readOnly autoSize value={tasks} />
+      </Section>
       <p className="hint">
         这里只生成制作指令和资料包，不调用生图模型。指令检查通过不代表图片制作或图片验收完成。
       </p>
