@@ -126,6 +126,12 @@ const CASES: [typed: object, expected: RegExp][] = [
 ];
 test('whatever the seller types has its place', async () => {
   const photos = ['正面.jpg', 'O1CN01黑色.jpg', '白色.jpg', '灯臂折叠.jpg', '尺寸对照表.jpg'];
+  const photo_notes = '第1张是正面，第2张是底部吸盘，第3张是包装盒，不要画';
+  const bowl = brief('main', { photo_notes, benefits: '吸盘吸得牢' });
+  const noted = await instruct(draft('碗', ['IMG_1.jpg', 'IMG_2.jpg', 'IMG_3.jpg']), bowl);
+  assert.match(noted.prompt, /“吸盘吸得牢”。照片：01、02。/);
+  assert.doesNotMatch(noted.prompt, /照片：.*03/);
+
   const skus = ['黑色', '白色'].map((name): [string, string] => [name, '台灯1个、灯泡1个']);
   for (const [typed, expected] of CASES) {
     const wanted = brief('all', { main_count: 5, detail_height: 9000, ...typed });

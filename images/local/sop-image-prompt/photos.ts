@@ -44,7 +44,11 @@ export function photosNamedIn(text: string, photos: ImagePromptMaterial[]): Imag
 
 /** Of the others, only somebody who looks at them knows what they show. */
 export function isNamed(photo: ImagePromptMaterial): boolean {
-  return !SAYS_NOTHING.test(nameOf(photo)) || Boolean(photo.note);
+  return hasName(photo) || Boolean(photo.note);
+}
+
+export function hasName(photo: ImagePromptMaterial): boolean {
+  return !SAYS_NOTHING.test(nameOf(photo));
 }
 
 /** Those beside the main photo that can show anything. */

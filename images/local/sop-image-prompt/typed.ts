@@ -35,6 +35,8 @@ export const REQUEST = /(?<![不别勿先每][^，,]{0,6})(?:[做加画来出放
 const LOST = /链接|网址|(?:参考|[照像按跟和]).{0,10}(?:上[次回]|以前|之前|店里|那[几张个次])/;
 const ADDRESS = /https?:|www\./;
 const PLACE = /第\s*(?:([一二三四五六七八九十])|(\d+))\s*[张屏]|首[图张屏]|最后一[张屏]/;
+/** "第1张是正面，第2张是底部" is about two photos. */
+const NEXT_PHOTO = /[，,](?=\s*(?:第\s*[一二三四五六七八九十\d]+|最后一)\s*张)/;
 /** Nobody says more of their photos, and each is compared with all of them. */
 const MOST_NOTES = 100;
 /** What the program asks for when the seller doesn't say anything, on the page and in a local program. */
@@ -135,7 +137,7 @@ function sortNotes(
   materials: ImagePromptMaterial[] = [],
 ): { notes: Typed['notes']; rest: string } {
   const notes = new Map<string, string>();
-  const sentences = factSentences(text);
+  const sentences = factSentences(text).flatMap(sentence => sentence.split(NEXT_PHOTO));
   const rest = sentences.filter((sentence, index) => {
     if (index >= MOST_NOTES) return true;
     const place = placeIn(sentence);
