@@ -126,12 +126,6 @@ const CASES: [typed: object, expected: RegExp][] = [
 ];
 test('whatever the seller types has its place', async () => {
   const photos = ['正面.jpg', 'O1CN01黑色.jpg', '白色.jpg', '灯臂折叠.jpg', '尺寸对照表.jpg'];
-  const photo_notes = '第1张是正面，第2张是底部吸盘，第3张是包装盒，不要画';
-  const bowl = brief('main', { photo_notes, benefits: '吸盘吸得牢' });
-  const noted = await instruct(draft('碗', ['IMG_1.jpg', 'IMG_2.jpg', 'IMG_3.jpg']), bowl);
-  assert.match(noted.prompt, /“吸盘吸得牢”。照片：01、02。/);
-  assert.doesNotMatch(noted.prompt, /照片：.*03/);
-
   const skus = ['黑色', '白色'].map((name): [string, string] => [name, '台灯1个、灯泡1个']);
   for (const [typed, expected] of CASES) {
     const wanted = brief('all', { main_count: 5, detail_height: 9000, ...typed });
@@ -172,6 +166,20 @@ test('photos are told from a style and from a part of the product', async () => 
   const skus = ['黑色', '白色'].map((name): [string, string] => [name, '杯子1个']);
   const told = await instruct(draft('杯子', ['IMG_1.jpg', 'IMG_2.jpg'], skus), brief('sku'));
   assert.match(told.prompt, /白色：.*照片：01、02。/);
+});
+
+test('what the seller says of a photo decides what it is used for', async () => {
+  const photos = ['IMG_1.jpg', 'IMG_2.jpg', 'IMG_3.jpg'];
+  for (const photo_notes of [
+    '第1张是正面，第2张是底部吸盘，第3张是包装盒，不要画',
+    '图1正面 图2底部吸盘 图3包装盒别画',
+    '第一张正面第二张吸盘第三张只看颜色',
+  ]) {
+    const wanted = brief('main', { photo_notes, benefits: '吸盘吸得牢' });
+    const { prompt } = await instruct(draft('碗', photos), wanted);
+    assert.match(prompt, /“吸盘吸得牢”。照片：01、02。/, photo_notes);
+    assert.doesNotMatch(prompt, /照片：.*03/, photo_notes);
+  }
 });
 
 test('a long image ends with what buyers have to heed, and facts that say little stand together', async () => {

@@ -35,8 +35,13 @@ export const REQUEST = /(?<![不别勿先每][^，,]{0,6})(?:[做加画来出放
 const LOST = /链接|网址|(?:参考|[照像按跟和]).{0,10}(?:上[次回]|以前|之前|店里|那[几张个次])/;
 const ADDRESS = /https?:|www\./;
 const PLACE = /第\s*(?:([一二三四五六七八九十])|(\d+))\s*[张屏]|首[图张屏]|最后一[张屏]/;
-/** "第1张是正面，第2张是底部" is about two photos. */
-const NEXT_PHOTO = /[，,](?=\s*(?:第\s*[一二三四五六七八九十\d]+|最后一)\s*张)/;
+const PLACES = new RegExp(PLACE, 'g');
+/** "第1张是正面，第2张是底部" is about two photos, and "第1张和第2张是正面" is one sentence. */
+const NEXT_PHOTO = /[，,](?=\s?(?:第\s?[一二三四五六七八九十\d]+|最后一)\s?张)/;
+/** "第1张正面第2张底部". */
+const NEXT_AT_ONCE = /(?<![和与跟、到至照像按比看考用])\s?(?=第[一二三四五六七八九十\d]+张)/;
+/** "图1" is the first photo, but "参考图1" isn't. */
+const PHOTO = /(?<!\p{Script=Han})图\s*([一二三四五六七八九十]|\d+)/gu;
 /** Nobody says more of their photos, and each is compared with all of them. */
 const MOST_NOTES = 100;
 /** What the program asks for when the seller doesn't say anything, on the page and in a local program. */
@@ -137,13 +142,15 @@ function sortNotes(
   materials: ImagePromptMaterial[] = [],
 ): { notes: Typed['notes']; rest: string } {
   const notes = new Map<string, string>();
-  const sentences = factSentences(text).flatMap(sentence => sentence.split(NEXT_PHOTO));
+  const sentences = factSentences(text.replace(PHOTO, '第$1张'))
+    .flatMap(sentence => sentence.split(NEXT_PHOTO))
+    .flatMap(part => (part.startsWith('第') ? part.split(NEXT_AT_ONCE) : part));
   const rest = sentences.filter((sentence, index) => {
     if (index >= MOST_NOTES) return true;
-    const place = placeIn(sentence);
+    const places = [...sentence.matchAll(PLACES)].map(([place]) => placeIn(place));
     const counted = materials.filter(
       (material, at) =>
-        Number(numberOf(material)) === place + 1 || (place === Infinity && !materials[at + 1]),
+        places.includes(Number(numberOf(material)) - 1) || (places.includes(Infinity) && !materials[at + 1]),
     );
     const meant = counted.length > 0 ? counted : photosNamedIn(sentence, materials);
     for (const { id } of meant) notes.set(id, [notes.get(id), sentence].filter(Boolean).join('；'));
