@@ -106,10 +106,13 @@ function parted(text = ''): [open: string, said: string[]] {
   ];
 }
 
+/** Many sellers type a blank in place of a comma. In "第3张 放餐椅上", it is none. */
+const BETWEEN_WISHES = /[，,]|(?<![张屏图])(?<=\p{Script=Han})\s+(?=\p{Script=Han})/u;
+
 /** What follows a colon belongs together. */
 function piecesOf(text: string): string[] {
   return factSentences(text).flatMap(sentence =>
-    sentence.includes('：') ? sentence : sentence.split(/[，,]/),
+    sentence.includes('：') ? sentence : sentence.split(BETWEEN_WISHES),
   );
 }
 
