@@ -105,6 +105,7 @@ const PRICES = { show_price: '是', price_details: '黑的59，白的65' };
 const CASES: [typed: object, expected: RegExp][] = [
   [{ benefits: '三档色温；很小巧' }, /文字：“三档色温”(?:.|\n)*文字：“很小巧”/],
   [{ benefits: '不用接线，灯臂能朝四个方向转，很稳' }, /“不用接线”“灯臂能朝四个方向转”“很稳”/],
+  [{ benefits: '不用接线 很稳' }, /“不用接线”“很稳”/],
   [{ benefits: '灯臂能折叠' }, /“灯臂能折叠”\n照片：01.*、04_照片_灯臂折叠.jpg\n/],
   [{}, /【黑色】\n.*\n.*\n照片：02_照片_O1CN01黑色.jpg\n/],
   [{ spec_notes: '数字照尺寸对照表' }, /屏 尺寸对照表】\n.*\n文字：照“05_资料_尺寸对照表.jpg”抄写/],
@@ -146,11 +147,12 @@ test('what is said to a designer is never printed, and the seller learns what no
 });
 
 test('photos are told from a style and from a part of the product', async () => {
-  const dress = draft('连衣裙', ['风格参考.jpg', '正面.jpg']);
-  const { files } = await instruct(dress, brief('main', { main_count: 9 }));
+  const dress = draft('连衣裙', ['风格参考.jpg', '正面.jpg', '报价单.jpg']);
+  const { files, warnings } = await instruct(dress, brief('main', { main_count: 9 }));
   const tasks = files.get(TASKS_FILE) ?? '';
+  assert.match(warnings.join(), /“报价单.jpg”会一起交出去/);
   assert.match(tasks, /01_参考图_风格参考.jpg　参考图，只看风格和配色/);
-  assert.doesNotMatch(tasks, /照片：01/);
+  assert.doesNotMatch(tasks, /照片：.*0[13]_/);
 
   const job = planned({ facts: [['特点', '底板能拆下来']] });
   const [main, white, blue] = job.preparation.attachments ?? [];

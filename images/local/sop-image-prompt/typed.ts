@@ -98,7 +98,8 @@ function isSaid(text: string): boolean {
 
 /** A text for images, and what was said to whoever draws. Of "别写这个", nobody needs to know what it was. */
 function parted(text = ''): [open: string, said: string[]] {
-  if (!isSaid(text)) return [text, []];
+  // "显瘦 不挑身材 透气"
+  if (!isSaid(text)) return [/[，,、；;。\n]/.test(text) ? text : text.split(BETWEEN_WISHES).join('，'), []];
   const pieces = factSentences(text).flatMap(sentence => sentence.split(/[，,\s]+/));
   return [
     pieces.filter(piece => !isSaid(piece)).join('；'),
