@@ -9,6 +9,11 @@ const CHANNEL_STEPS = [
   ['在图片渠道里', '设置渠道'],
 ] as const;
 
+/** Where a paid image lies that can't be fetched before the seller allows it. */
+export function hostToAllow(reason: string): string | undefined {
+  return /如果可以信任 ([\w.-]+)，/.exec(reason)?.[1];
+}
+
 /** The button that leads to the channel when images can't be made because of it. */
 export function channelStep(reason: string): string | undefined {
   return CHANNEL_STEPS.find(([words]) => reason.includes(words))?.[1];

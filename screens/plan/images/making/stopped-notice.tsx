@@ -10,7 +10,7 @@ import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { stoppedText } from '../../image-progress.ts';
 import { readImageChannels } from '../../image-source.ts';
-import { channelStep } from '../channel-step.ts';
+import { channelStep, hostToAllow } from '../channel-step.ts';
 import { picturesOf } from '../painted-parts.ts';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { isRefused, pictureState } from './picture-state.ts';
@@ -30,7 +30,7 @@ interface Props {
 
 /** Why the images aren't being made any more, and what is kept. */
 export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSet }: Props) {
-  const { state, error, approved_at } = plan;
+  const { state, error } = plan;
   // The bar says that they will stop.
   if (state === 'working') return null;
   if (isOutdated)
@@ -70,7 +70,7 @@ export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSe
     return <Notice {...failedTexts(plan, view.counts.completed)} action={action} />;
   if (state !== 'paused' || !error) return null;
   const refused = all.find(isRefused);
-  return <Paused error={error} run={approved_at} change={refused && (() => open(refused.id))} />;
+  return <Paused plan={plan} error={error} change={refused && (() => open(refused.id))} />;
 }
 
 function Notice(texts: Pick<AlertProps, 'title' | 'description' | 'action'>) {
@@ -125,14 +125,14 @@ function numbersOf(
 }
 
 interface PausedProps {
+  plan: ConnectorPlanView;
   error: string;
-  /** When the run has begun that was stopped. */
-  run: string | null;
   /** Shows an image that can't be made as it is. */
   change?(): void;
 }
 
-function Paused({ error, run, change }: PausedProps) {
+function Paused({ plan, error, change }: PausedProps) {
+  const { profile, approved_at: run } = plan;
   const [inDialog, openDialog] = useState(false);
   // The run after which the seller has changed the channel. The next one can be refused again.
   const [settled, settle] = useState<string | null>('');
@@ -159,6 +159,7 @@ function Paused({ error, run, change }: PausedProps) {
       />
       <ImageChannelDialog
         open={inDialog}
+        stopped={{ id: profile.id, download_host: hostToAllow(error) }}
         onClose={() => openDialog(false)}
         onSaved={() => {
           settle(run);
