@@ -131,7 +131,7 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
       }
     >
       <p className="hint">
-        按图片从上到下的顺序选择文字和照片。勾选“AI场景”的卡片，由AI画一个没有文字的场景。
+        按图片从上到下的顺序选择文字和照片。勾选“AI场景”的卡片不放照片，改放AI画的场景。
       </p>
       <div className="t1-form">
         {text('title')}
