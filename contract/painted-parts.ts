@@ -18,6 +18,25 @@ export function withParts<Picture extends WithParts<Picture>>(images: readonly P
   return images.flatMap(image => [...partsOf(image), image]);
 }
 
+/** The same images with these parts alone. */
+export function onlyParts<Part>(
+  images: readonly WithParts<Part>[],
+  isMeant: (part: Part) => boolean,
+): WithParts<Part>[] {
+  return images.map(({ scene_cards, detail_visual }) => ({
+    scene_cards: scene_cards?.filter(isMeant),
+    detail_visual: detail_visual && isMeant(detail_visual) ? detail_visual : undefined,
+  }));
+}
+
+/** What a model paints for images that are drawn here, such as “3 个场景和背景”. Empty when there is nothing. */
+export function partsText(images: readonly WithParts<unknown>[]): string {
+  const { length: all } = images.flatMap(partsOf);
+  const { length: scenes } = images.flatMap(({ scene_cards = [] }) => scene_cards);
+  if (all === 0) return '';
+  return `${all} 个${(scenes === all && '场景') || (scenes === 0 && '背景') || '场景和背景'}`;
+}
+
 /** A part that a planned image wants. */
 export interface WantedPart {
   id: string;

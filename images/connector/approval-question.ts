@@ -1,9 +1,9 @@
 import { type CostRange, isDrawnHere, isLost, rangeText, timesMade } from '../../contract/image-costs.ts';
 import { MOST_RETRIES } from '../../contract/image-production.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
-import { withParts } from '../../contract/painted-parts.ts';
+import { onlyParts, partsText, withParts } from '../../contract/painted-parts.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
-import { expectedCosts } from './expected-costs.ts';
+import { expectedCosts, getsNewPart } from './expected-costs.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPart, isPassthrough } from './plan-record.ts';
 
 /**
@@ -18,13 +18,16 @@ export function approvalQuestion(
 ): Question {
   const { slots, cost_notice } = plan;
   const { images, paid, checks } = expectedCosts(plan, rejected);
+  const isPaidNow = (slot: ConnectorSlot) => timesMade(slot, rejected)[0] > 0;
   const pictures = withParts(slots).filter(
-    slot => !(slot.asset || isLost(slot)) || timesMade(slot, rejected)[0] > 0,
+    slot => !(slot.asset || isLost(slot)) || isPaidNow(slot) || getsNewPart(slot, rejected),
   );
   const parts = pictures.filter(isPart);
+  const { length: painted } = parts.filter(isPaidNow);
+  const received = parts.length - painted;
   const wanted = pictures.filter(slot => !isPart(slot));
   const ways = [
-    ['模型生成', images - parts.filter(part => timesMade(part, rejected)[0] > 0).length],
+    ['模型生成', images - painted],
     ['本机绘制', wanted.filter(({ production }) => isDrawnHere(production)).length],
     ['原图直用', wanted.filter(isPassthrough).length],
     ['只收取已付费的', wanted.filter(({ asset, state }) => !asset && state === 'received').length],
@@ -44,7 +47,8 @@ export function approvalQuestion(
           .filter(([, count]) => count > 0)
           .map(([way, count]) => `${way} ${count} 张`)
           .join('，')}`,
-      parts.length > 0 && `模型另画 ${parts.length} 个场景和背景，用在这些图片里。商品仍用你的照片`,
+      painted > 0 && `模型另画 ${partsText(onlyParts(slots, isPaidNow))}，用在这些图片里。商品仍用你的照片`,
+      received > 0 && `另有 ${received} 个场景或背景已付费，只收取，不再付费`,
       paidText,
       twice > 0 && `其中 ${twice} 张以前发送过请求，可能重复扣费`,
       repeated > 0 && `其中 ${repeated} 张以前做过，没有通过检查，这次会重新制作、再次付费`,

@@ -7,8 +7,8 @@ import {
   paidRequests,
   timesMade,
 } from '../../contract/image-costs.ts';
-import { withParts } from '../../contract/painted-parts.ts';
-import { type ConnectorPlan, isUnchecked } from './plan-record.ts';
+import { partsOf, withParts } from '../../contract/painted-parts.ts';
+import { type ConnectorPlan, type ConnectorSlot, isUnchecked } from './plan-record.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
 import { hasWhollyPassed } from './reviews/set-review.ts';
 
@@ -24,7 +24,7 @@ export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] =
     const [least, most] = timesMade(slot, rejected);
     // Nobody checks what the seller sends back.
     const isOld = isUnchecked(slot) && !rejected.includes(slot.id);
-    const isDrawnNow = !slot.asset && isDrawnHere(slot.production);
+    const isDrawnNow = isDrawnHere(slot.production) && (!slot.asset || getsNewPart(slot, rejected));
     const isOpen = slot.state === 'received' || isOld || isDrawnNow;
     const groups = reviewGroups(slot, plan);
     checks[0] += groups * (least + Number(isOpen));
@@ -33,6 +33,11 @@ export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] =
   // The set is checked once, and anew when an image had to be made again.
   const sets = plan.v2 ? 1 : 0;
   return { images, paid, checks: [checks[0] + sets, checks[1] + sets * (1 + paid[1] - paid[0])] };
+}
+
+/** Whether an image is drawn anew, because one of its parts is painted again. */
+export function getsNewPart(slot: ConnectorSlot, rejected: readonly string[]): boolean {
+  return partsOf(slot).some(part => timesMade(part, rejected)[0] > 0);
 }
 
 /** How many images were paid so far. One that was made again counts again, and so does one that the seller has given up. */

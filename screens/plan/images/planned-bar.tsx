@@ -17,7 +17,7 @@ import {
   isSameChannel,
 } from '../../../contract/image-profiles.ts';
 import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
-import { wantedParts } from '../../../contract/painted-parts.ts';
+import { partsText, wantedParts } from '../../../contract/painted-parts.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
@@ -30,7 +30,6 @@ import { imageOrder, readImageChannels } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import { areChosenInEditor, editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
 import { type MadeImage, madeBefore } from './made-before.ts';
-import { partsText } from './painted-parts.ts';
 import { SuiteMenu } from './planning/index.tsx';
 import { isOrderCurrent } from './production.ts';
 import { isQualificationOpen } from './qualification-question.tsx';

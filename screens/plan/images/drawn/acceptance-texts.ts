@@ -1,9 +1,8 @@
 import { isPaidFor } from '../../../../contract/image-costs.ts';
 import type { AcceptanceTexts } from '../../../../contract/image-decisions.ts';
 import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
-import { partsOf } from '../../../../contract/painted-parts.ts';
+import { partsOf, partsText } from '../../../../contract/painted-parts.ts';
 import type { UnsavedInput } from '../../open-product/index.ts';
-import { partsText } from '../painted-parts.ts';
 
 const LOOKED_AT = '每张图片都通过了检查，商家看过后验收';
 

@@ -1,6 +1,6 @@
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
+import { partsText } from '../../../../contract/painted-parts.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
-import { partsText } from '../painted-parts.ts';
 
 interface Props {
   plan: ConnectorPlanView;
