@@ -34,7 +34,9 @@ export function approvalQuestion(
   ] as const;
   const made = others.flatMap(({ slots }) => withParts(slots).filter(({ asset }) => asset));
   const known = new Set(made.map(({ content_digest }) => content_digest));
-  const repeated = pictures.filter(slot => !slot.asset && known.has(slot.content_digest)).length;
+  const repeated = pictures.filter(
+    slot => !slot.asset && (known.has(slot.content_digest) || isGivenUp(slot)),
+  ).length;
   const twice = pictures.filter(mayBePaidTwice).length;
   const paidText = paid[1] > 0 ? `付费 ${rangeText(paid)} 次：${againText(paid)}` : '不付费做图';
   return {
@@ -69,8 +71,15 @@ function againText([least, most]: CostRange): string {
 }
 
 /** Only a person has said that an earlier call never ran, or gave nothing. The service may have refused others since. */
-function mayBePaidTwice({ asset, state, settled }: ConnectorSlot): boolean {
-  return !asset && state !== 'received' && settled !== undefined && settled.settlement !== 'review_again';
+function mayBePaidTwice(slot: ConnectorSlot): boolean {
+  const { asset, state, settled } = slot;
+  const isEnded = settled !== undefined && settled.settlement !== 'review_again';
+  return !asset && state !== 'received' && isEnded && !isGivenUp(slot);
+}
+
+/** Its last picture had come, and the seller has given it up. */
+function isGivenUp({ settled, made_before = [] }: ConnectorSlot): boolean {
+  return settled !== undefined && made_before.at(-1)?.attempt?.id === settled.call_id;
 }
 
 function leftToCheck(slots: ConnectorSlot[]): string {

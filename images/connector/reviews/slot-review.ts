@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../../contract/commands/index.ts';
 import { isDrawnHere } from '../../../contract/image-costs.ts';
 import type { ImageDesign } from '../../../contract/image-designs.ts';
@@ -73,10 +74,12 @@ export async function reviewSlotQuality(
     });
     answers.push(isPart(slot) ? withoutText(answer) : corrected(answer, plan, slot));
   }
+  const issues = [...new Set(answers.flatMap(({ checks }) => checks?.issues ?? []))];
   return {
     passed: answers.every(({ passed, anchor_verified }) => passed && anchor_verified),
     anchor_verified: answers.every(({ anchor_verified }) => anchor_verified),
-    checks: { issues: [...new Set(answers.flatMap(({ checks }) => checks?.issues ?? []))] },
+    checks: { issues },
+    ...(isPart(slot) && isDeepStrictEqual(issues, slot.retry_issues) && { repeats_faults: true }),
     batches: answers,
     planned: plannedDesign(slot),
     observed: answers.map(observedIn),
