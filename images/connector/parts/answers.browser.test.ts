@@ -30,12 +30,12 @@ const CASES: Case[] = [
   {
     name: 'an expired task',
     tasks: [undefined, taskReply({ status: 'expired' })],
-    ...{ state: 'manual_review', error: /第 7 张：背景：/, submitted: 2 },
+    ...{ state: 'manual_review', error: /第 5 张里背景：/, submitted: 2 },
   },
   {
     name: 'two pictures',
     tasks: [undefined, taskReply({ status: 'done', image_urls: [ONE, OTHER] })],
-    ...{ state: 'manual_review', error: /第 7 张：背景：/, submitted: 2 },
+    ...{ state: 'manual_review', error: /第 5 张里背景：/, submitted: 2 },
   },
   { name: 'a lost answer', tasks: ['break-off'], state: 'uncertain', error: /结果未知/, submitted: 2 },
   { name: 'a refused key', tasks: [{ status: 401 }], state: 'paused', error: /密钥/, submitted: 2 },
@@ -48,7 +48,7 @@ const CASES: Case[] = [
   {
     name: 'the same writing again',
     written: { times: 2 },
-    ...{ state: 'manual_review', error: /第 7 张里背景重画 1 次后仍没有通过检查/, submitted: 3 },
+    ...{ state: 'manual_review', error: /第 5 张里背景重画 1 次后仍没有通过检查/, submitted: 3 },
   },
 ];
 

@@ -1,3 +1,4 @@
+import { IF_TRUSTED } from '../../../contract/phrases.ts';
 import { KEY_REFUSED } from '../../../contract/single-image.ts';
 
 /** What the seller can change in the image channel, by the words that a reason then has. */
@@ -11,7 +12,7 @@ const CHANNEL_STEPS = [
 
 /** Where a paid image lies that can't be fetched before the seller allows it. */
 export function hostToAllow(reason: string): string | undefined {
-  return /如果可以信任 ([\w.-]+)，/.exec(reason)?.[1];
+  return reason.split(IF_TRUSTED)[1]?.split('，')[0];
 }
 
 /** The button that leads to the channel when images can't be made because of it. */
