@@ -6,6 +6,9 @@ const CHANNEL_STEPS = [
   [`${KEY_REFUSED}，`, '更换密钥'],
   ['密钥无法读取', '更换密钥'],
   ['下载域名', '设置渠道'],
+  // Photos go to the seller's own storage before anything is painted from them.
+  ['请检查桶权限', '设置渠道'],
+  ['请检查网络与区域', '设置渠道'],
   ['还没有可用的图片渠道', '添加渠道'],
   ['在图片渠道里', '设置渠道'],
 ] as const;
