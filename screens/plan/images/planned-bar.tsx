@@ -28,7 +28,7 @@ import { hasPlan } from '../generate-plan.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
 import { imageOrder, readImageChannels } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
-import { areChosenInEditor, editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
+import { editedDraft, isHandedOver, lacksMethod, saveDraft } from './edited-draft.ts';
 import { type MadeImage, madeBefore } from './made-before.ts';
 import { SuiteMenu } from './planning/index.tsx';
 import { isOrderCurrent } from './production.ts';
@@ -102,7 +102,7 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
         {state.unsaved.image_draft && <RunButton run={() => saveDraft(product)}>保存规划</RunButton>}
       </SuiteBar>
     );
-  if (areChosenInEditor(job) && !wanted.every(drawingMethod))
+  if (lacksMethod(job))
     return (
       <SuiteBar text="有图片还没有画法" hint="先选好每张怎么画，再做图" isMissing>
         <ImageStep icon={<PictureOutlined />} disabled={isClosed} onClick={() => editor.open('images')}>

@@ -46,7 +46,7 @@ export function MarketingImage({ editor, plan }: Props) {
     <Card title={TITLE} note="T1">
       <EmptyState
         title="资料还不够制作营销主图"
-        text={`还缺${missing.join('、')}。`}
+        text={`还缺：${missing.join('、')}。`}
         actions={<ActionButton onClick={() => void editor.navigate('plan-basic')}>去补资料</ActionButton>}
       />
     </Card>
