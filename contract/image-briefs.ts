@@ -6,6 +6,11 @@ import type { DraftAsset, DraftSku } from './drafts.ts';
 export const BRIEF_MODES = ['main', 'sku', 'detail', 'all'] as const;
 export type BriefMode = (typeof BRIEF_MODES)[number];
 
+/** Whether such a brief asks for images of this kind. */
+export function asksFor(kind: Exclude<BriefMode, 'all'>, mode: BriefMode): boolean {
+  return mode === kind || mode === 'all';
+}
+
 export const imagePromptModeLabels: Readonly<Record<BriefMode, string>> = {
   main: '主图',
   sku: 'SKU图',
@@ -146,6 +151,10 @@ export type ImagePromptSettings = Partial<Record<Exclude<BriefText, BriefOption>
     common_layout: boolean;
     format: ImageFileFormat;
   };
+
+/** In pixels: each side of a main or SKU image, and a detail image or one part of a long one. */
+export const USUAL_SIDE = 1024;
+export const USUAL_DETAIL = { width: 750, height: 1000 } as const;
 
 /** In characters. */
 export const LONGEST_BRIEF_TEXT = 100_000;

@@ -25,7 +25,7 @@ test('a model paints the scenes and the background that the seller has chosen, a
   program.script({ step_ms: 20 });
   let page = await pageOf(program.window);
   await page.waitForSelector('main[data-action-page=home]');
-  const { button, choose, openSection, says } = clicksOn(() => page);
+  const { button, openSection, says } = clicksOn(() => page);
   const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
   const submitted = () =>
     service.requests.tasks.filter(({ url }) => url.searchParams.get('Action') === JIMENG.submit).length;
@@ -38,7 +38,13 @@ test('a model paints the scenes and the background that the seller has chosen, a
   const template_file = { name: '资料.xlsx', data: template.toString('base64') };
   const { id } = await send('POST', 'product-plans', { external_request_id: 'shop-order-1', template_file });
   await invokeFrom(page)('sop.image_profile_save', {
-    ...{ id: 'own', name: '我的即梦', protocol: 'jimeng46_cv', access_key_id: 'id', secret_access_key: 'key' },
+    ...{
+      id: 'own',
+      name: '我的即梦',
+      protocol: 'jimeng46_cv',
+      access_key_id: 'id',
+      secret_access_key: 'key',
+    },
     ...{ base_url: JIMENG.address, model: JIMENG.model },
     ...{ storage_bucket: 'sellers-photos', storage_region: 'cn-beijing' },
     download_hosts: ['finished-pictures.tos-cn-beijing.volces.com'],
@@ -61,7 +67,8 @@ test('a model paints the scenes and the background that the seller has chosen, a
   await openSection(id, '核对与采用');
   await press('方案设置');
   const drawer = '.plan-editor-drawer';
-  const take = (label: string) => page.locator(`${drawer} ::-p-xpath(.//button[normalize-space(.)="${label}"])`).click();
+  const take = (label: string) =>
+    page.locator(`${drawer} ::-p-xpath(.//button[normalize-space(.)="${label}"])`).click();
   /** Chooses the first option that has this text. */
   const pick = async (label: string, text: string) => {
     await page.locator(`${drawer} .ant-select:not(.ant-select-disabled) [aria-label="${label}"]`).click();
@@ -70,10 +77,8 @@ test('a model paints the scenes and the background that the seller has chosen, a
     await page.waitForSelector(list, { hidden: true });
   };
   await take('图片规划');
-  await page.screenshot({ path: '/tmp/pp-1.png' });
   await take('重新生成方案');
   await says('卡片1');
-  await page.screenshot({ path: '/tmp/pp-2.png' });
   await pick('T1title事实', '折叠收纳箱');
   await pick('T1subtitle事实', '盖子密封');
   await pick('T1真实主商品图', '正面');
@@ -84,5 +89,31 @@ test('a model paints the scenes and the background that the seller has chosen, a
   }
   await pick('T1footer事实', '牛津布');
   await take('保存 T1 卡片配方');
-  await page.screenshot({ path: '/tmp/pp-3.png' });
+  await page.locator(`${drawer} .detail-kinds ::-p-text(AI仅制作无字背景)`).click();
+  await take('保存类型化详情计划');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector(drawer, { hidden: true });
+  await press('新建上架任务');
+  await page.waitForSelector('main[data-action-page=builder]');
+
+  await openSection(id, '商品图片');
+  await press('不需要资质');
+  holdTasks(true);
+  await press('开始做图');
+  assert.match(await agree(page, '同意付费并开始'), /模型另画 3 个场景和背景/);
+  await service.taken('tasks', 3);
+  program.close();
+  await program.ended;
+  assert.equal(submitted(), 1);
+
+  holdTasks(false);
+  program = await openProgram(program.root);
+  page = await pageOf(program.window);
+  await openSection(id, '商品图片');
+  await press('继续做图');
+  await agree(page, '同意付费并开始');
+  await says('7 张图片都通过了检查 · 共付费 3 次');
+  assert.equal(submitted(), 3);
+  await press('验收图片');
+  await says('张图片已放进商品');
 });

@@ -35,6 +35,8 @@ const FORM = {
 export async function orderPaintedParts(
   t: TestContext,
   protocol: 'ark_seedream_5_flash' | 'jimeng46_cv' = 'ark_seedream_5_flash',
+  /** White around the product on its photos, in pixels. */
+  paper = 100,
 ) {
   const images = await openImageService();
   t.after(() => images.close());
@@ -66,7 +68,7 @@ export async function orderPaintedParts(
   }
   const folder = mkdtempSync(join(root, 'chosen-'));
   const files = PHOTOS.map(async (name, place) => {
-    const { data } = await testPhoto(name, { shade: 40 * place, paper: 100 });
+    const { data } = await testPhoto(name, { shade: 40 * place, paper });
     writeFileSync(join(folder, name), Buffer.from(data, 'base64'));
     return join(folder, name);
   });

@@ -53,6 +53,8 @@ interface Subject extends PlanningContext {
   /** How the stores want it. */
   style_visual?: StoreStyleVisual;
   output_directory: string;
+  /** Its painted parts aren't there yet. */
+  isTrial: boolean;
 }
 
 /** The drawn image, and what its receipt says of it. */
@@ -85,7 +87,7 @@ const DRAWINGS: Record<DrawingMethod, (subject: Subject) => Promise<Drawing>> = 
 
 /**
  * Draws an image from the product's own photo, and stores it. It costs nothing, so a failed one is drawn again. One whose painted
- * parts aren't there yet is only tried without them: nobody pays for parts of an image that can't be drawn.
+ * parts aren't there yet is only tried with photos in their places: nobody pays for parts of an image that can't be drawn.
  */
 export async function drawSlotImage(
   plan: ConnectorPlan,
@@ -96,11 +98,11 @@ export async function drawSlotImage(
   const source = slot.production.method as DrawingMethod;
   const style_visual = plan.style_profiles?.[0]?.visual;
   const isTrial = waitsForParts(slot);
-  const drawn = isTrial ? { ...slot, recipe: withoutParts(slot.recipe), scene_cards: [] } : slot;
+  const drawn = isTrial ? { ...slot, recipe: withoutScenes(slot.recipe), scene_cards: [] } : slot;
   try {
     const { bytes, analysis, transform, photo, asset } = await DRAWINGS[source]({
       ...planningContext(input),
-      ...{ slot: drawn, slots: plan.slots, input, draw, style_visual, output_directory },
+      ...{ slot: drawn, slots: plan.slots, input, draw, style_visual, output_directory, isTrial },
     });
     const style_review =
       style_visual &&
@@ -207,18 +209,16 @@ async function drawCards(subject: Subject): Promise<Drawing> {
   };
 }
 
-/** The same image from photos alone. */
-function withoutParts({ cards, visual, ...recipe }: SlotRecipe = {}): SlotRecipe {
-  return {
-    ...recipe,
-    ...(cards && { cards: cards.map(({ generation: _, ...card }) => card) }),
-    ...(visual && { visual: { ...visual, mode: 'local' } }),
-  };
+/** The same image with photos on all its cards. */
+function withoutScenes({ cards, ...recipe }: SlotRecipe = {}): SlotRecipe {
+  return { ...recipe, ...(cards && { cards: cards.map(({ generation: _, ...card }) => card) }) };
 }
 
-/** The painted background of a detail image. */
-function behind({ slot, output_directory }: Subject): { path: string; sha256: string } | undefined {
+/** The painted background of a detail image. Any picture shows whether the product and its texts have room on it. */
+function behind(subject: Subject): { path: string; sha256: string } | undefined {
+  const { slot, output_directory, isTrial } = subject;
   if (slot.recipe?.visual?.mode !== 'ai_background') return undefined;
+  if (isTrial) return photoOf(subject);
   const { path, sha256 } = (slot.detail_visual as MadeSlot).asset;
   return { path: insideFolder(output_directory, path), sha256 };
 }

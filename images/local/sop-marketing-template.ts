@@ -97,7 +97,9 @@ export async function renderT1({ draw, recipe, style_visual, ...context }: T1Inp
   const { title, subtitle, footer } = recipe;
   const argument: TemplateDrawing = {
     photo,
-    cards: recipe.cards.map(({ card_id, label }, index) => ({ card_id, label, photo: cards[index] ?? '' })),
+    cards: recipe.cards.map(({ card_id, label, generation }, index) => {
+      return { card_id, label, photo: cards[index] ?? '', isScene: generation !== undefined };
+    }),
     title: title.text,
     subtitle: subtitle.text,
     footer: footer.text,

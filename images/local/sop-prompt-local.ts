@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
-import { basename, extname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import {
   LONGEST_BRIEF_TEXT,
   LONGEST_DRAFT_NAME,
@@ -10,7 +10,7 @@ import {
   type LocalSku,
 } from '../../contract/image-briefs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import { type FaultyFile, faultSentences, UNREADABLE } from '../../contract/photo-fault.ts';
+import { type FaultyFile, faultSentences, sizeFault, UNREADABLE } from '../../contract/photo-fault.ts';
 import { currentDigest, textDigest } from '../../platform/digest.ts';
 import {
   DamagedFileError,
@@ -22,7 +22,7 @@ import {
 import { refuse } from '../../platform/refusal.ts';
 import { cachedThumbnail } from '../../platform/thumbnails.ts';
 import { copyUnchanged } from './sop-image-prompt/copied-file.ts';
-import { isPicture } from './sop-image-prompt/materials.ts';
+import { extensionOf, isPicture } from './sop-image-prompt/materials.ts';
 
 /** Products that stand nowhere but in their briefs. One of them is open, and the others stay on disk. */
 export interface LocalDrafts {
@@ -42,8 +42,6 @@ const LARGEST_FILE_MB = 25;
 const LARGEST_FILE = LARGEST_FILE_MB * 1024 * 1024;
 /** With as many SKUs as its text has room for. */
 const LARGEST_RECORD = 64 * 1024 * 1024;
-/** What Windows might read as something else than the end of a name isn't kept. */
-const EXTENSION = /^\.[\da-z]{1,10}$/i;
 
 export function isDraftId(id: unknown): id is string {
   return typeof id === 'string' && /^local-[\da-f]{32}$/.test(id);
@@ -100,15 +98,12 @@ export function create(root: string): LocalDrafts {
       const added: LocalMaterial[] = [];
       for (const path of paths) {
         const name = basename(path);
-        const sha256 = (await currentDigest(path)) ?? '';
+        const sha256 = await currentDigest(path);
         const known = [...job.preparation.attachments, ...added].find(other => other.sha256 === sha256);
-        const extension = extname(name);
-        const file = known?.file ?? `${sha256}${EXTENSION.test(extension) ? extension : ''}`;
-        const copy = insideFolder(materials, file);
-        // The copy of a known file may have been lost.
-        const isKept = known && (await currentDigest(copy)) === sha256;
-        if (!isKept && !(await copyUnchanged(path, copy, sha256)))
-          throw refuse(`“${name}”刚刚被改动过。这次选的文件都没有添加，请重新选择`);
+        const file = known?.file ?? `${sha256}${extensionOf(name)}`;
+        // The copy of a known file may have been lost, or a link may stand in its place.
+        if (!sha256 || !(await copyUnchanged(path, join(materials, basename(file)), sha256)))
+          throw refuse(`“${name}”刚刚被改动或移走了。这次选的文件都没有添加，请重新选择`);
         if (!known) added.push({ id: sha256, name, file, sha256 });
       }
       if (added.length === 0) return job;
@@ -120,9 +115,12 @@ export function create(root: string): LocalDrafts {
       const attachments = await Promise.all(
         job.preparation.attachments.map(async material => {
           const { file, sha256 } = material;
-          const thumbnail =
-            isPicture(file) && (await cachedThumbnail(insideFolder(folder(job.id), file), sha256));
-          return { ...material, thumbnail: thumbnail || null };
+          // A file that can't be used any more keeps nobody from opening the draft.
+          const path = join(home, job.id, 'materials', file);
+          return {
+            ...material,
+            thumbnail: (isPicture(file) && (await cachedThumbnail(path, sha256))) || null,
+          };
         }),
       );
       return { ...job, preparation: { ...job.preparation, attachments } };
@@ -190,6 +188,7 @@ async function faultOf(path: string): Promise<FaultyFile | undefined> {
   const entry = await lstat(path).catch(() => undefined);
   if (!entry) return { name, fault: UNREADABLE };
   if (!entry.isFile()) return { name, fault: '是文件夹或链接，请选择文件本身' };
+  if (entry.size === 0) return { name, fault: sizeFault(0) };
   if (entry.size > LARGEST_FILE) return { name, fault: `超过 ${LARGEST_FILE_MB} MB，请压缩后再添加` };
 }
 

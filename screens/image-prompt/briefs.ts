@@ -1,4 +1,5 @@
 import {
+  asksFor,
   type BriefMode,
   IMAGE_FILE_FORMATS,
   type ImagePromptSettings,
@@ -7,6 +8,8 @@ import {
   SAME_AS_MAIN,
   type SavedBriefs,
   STYLE_LEFT_OPEN,
+  USUAL_DETAIL,
+  USUAL_SIDE,
 } from '../../contract/image-briefs.ts';
 import { type ImageKind, isWaiting } from '../../contract/image-suite.ts';
 import { plannedImages } from '../../contract/planned-images.ts';
@@ -20,10 +23,6 @@ type SavedBrief = Partial<ImagePromptSettings>;
 
 /** When nothing is planned yet */
 const USUAL_MAIN_IMAGES = 10;
-const SIDE = 1024;
-const DETAIL_WIDTH = 750;
-/** Of one part of the long detail image */
-const DETAIL_PART_HEIGHT = 1000;
 
 export function isOwnDraft(job: BriefJob): job is LocalPromptJob {
   return 'local' in job;
@@ -46,13 +45,13 @@ export function imageBriefDefaults(job: BriefJob, mode: BriefMode = 'main'): Ima
     ...{ usage: '', problem: '', appearance: '', audience: '', restrictions: '' },
     ...{ platform: '拼多多', format: IMAGE_FILE_FORMATS[0], style: STYLE_LEFT_OPEN },
     main_count: isDetail ? 0 : count('main') || USUAL_MAIN_IMAGES,
-    ...{ width: SIDE, height: SIDE },
+    ...{ width: USUAL_SIDE, height: USUAL_SIDE },
     sku_count: isDetail ? 0 : 1,
-    ...{ sku_width: SIDE, sku_height: SIDE },
+    ...{ sku_width: USUAL_SIDE, sku_height: USUAL_SIDE },
     sets: 1,
-    detail_width: DETAIL_WIDTH,
-    detail_height: DETAIL_PART_HEIGHT * (count('detail') || 1),
-    slice_height: isDetail ? DETAIL_PART_HEIGHT : 0,
+    detail_width: USUAL_DETAIL.width,
+    detail_height: USUAL_DETAIL.height * (count('detail') || 1),
+    slice_height: isDetail ? USUAL_DETAIL.height : 0,
     ...{ color: '', sku_color: SAME_AS_MAIN, common_color: false, common_layout: false },
     ...{ display_types: [LEFT_OPEN], stagger: [LEFT_OPEN], angles: [LEFT_OPEN] },
     ...{ display_count: '', display_angles: '', arrangement: '', arrangement_mode: LEFT_OPEN },
@@ -75,17 +74,16 @@ export function imageBriefForMode(
   saved: SavedBrief = {},
 ): ImagePromptSettings {
   const brief = { ...imageBriefDefaults(job, mode), ...saved };
-  const has = (own: BriefMode) => mode === own || mode === 'all';
   return {
     ...brief,
     entry_mode: mode,
-    include_detail: has('detail'),
-    main_count: has('main') ? brief.main_count || USUAL_MAIN_IMAGES : 0,
-    sku_count: has('sku') ? brief.sku_count || 1 : 0,
+    include_detail: asksFor('detail', mode),
+    main_count: asksFor('main', mode) ? brief.main_count || USUAL_MAIN_IMAGES : 0,
+    sku_count: asksFor('sku', mode) ? brief.sku_count || 1 : 0,
     // There are no main images whose colours they could have.
     ...(mode === 'sku' && brief.sku_color === SAME_AS_MAIN && { sku_color: brief.color ?? '' }),
     // A listing takes the parts of the long image, as in a brief for it alone.
-    ...(mode === 'all' && saved.slice_height === undefined && { slice_height: DETAIL_PART_HEIGHT }),
+    ...(mode === 'all' && saved.slice_height === undefined && { slice_height: USUAL_DETAIL.height }),
     ...(mode === 'detail' && !brief.detail_color && { detail_color: brief.color ?? '' }),
   };
 }

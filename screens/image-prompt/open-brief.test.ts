@@ -88,6 +88,19 @@ test('a draft of photos becomes a folder, also when the answers to its saves are
   assert.equal(brief.state().draft?.preparation.attachments.length, 1);
   assert.deepEqual(brief.state().local, { name: '饭盒', sku_text: '640ml｜饭盒1个' });
 
+  // More files were added, but the page doesn't know.
+  const side = join(root, '侧面.png');
+  writeFileSync(side, Buffer.from((await testPhoto('侧面.png', { shade: 60 })).data, 'base64'));
+  chosen = [side];
+  lost = ['local_attach'];
+  await brief.attach();
+  brief.changeLocal({ name: '蓝色饭盒' });
+  await brief.save();
+  assert.deepEqual(
+    [brief.state().outcome?.kind, brief.state().draft?.preparation.attachments.length],
+    ['success', 2],
+  );
+
   // Neither the save nor the look at what it has stored was answered. Then the seller types on.
   lost = ['preview', 'local_load'];
   brief.changeLocal({ name: '玻璃饭盒' });

@@ -215,7 +215,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
       const { local_job } = answer;
       unanswered = [];
       change({ stored: brief });
-      if (local_job && draft) takeDraft({ ...local_job, preparation: withPictures(local_job, draft) }, local);
+      if (local_job && draft) takeDraft(local_job, local);
       return answer;
     } catch (failure) {
       if (!draft || state().draft !== draft || !(await hasArrived(draft))) throw failure;
@@ -223,10 +223,13 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     }
   }
 
-  /** Whether an earlier save was stored although its answer was lost. Then the next one has to name the newer revision. */
+  /**
+   * Whether an earlier save was stored, or files were added, although the answer was lost. Then the next save has to name the
+   * newer revision.
+   */
   async function hasArrived(draft: LocalPromptJob): Promise<boolean> {
     const stored = await answerOf(instruct({ action: 'local_load' }, READ_LIMIT).catch(() => null));
-    const isOurs = unanswered.some(sent => stored && isStoredIn(stored, sent));
+    const isOurs = [typedIn(draft), ...unanswered].some(known => stored && isStoredIn(stored, known));
     if (stored?.id !== draft.id || stored.revision <= draft.revision || !isOurs) return false;
     change({ draft: stored });
     return true;
@@ -402,13 +405,6 @@ function typedIn({ preparation, sku_text }: LocalPromptJob): LocalForm {
 /** Blanks around a text aren't stored. */
 function isStoredIn(draft: LocalPromptJob, { name, sku_text }: LocalForm): boolean {
   return draft.preparation.name === name.trim() && draft.sku_text === sku_text.trim();
-}
-
-/** Only some answers have them. */
-function withPictures({ preparation }: LocalPromptJob, before: LocalPromptJob) {
-  const known = new Map(before.preparation.attachments.map(({ id, thumbnail }) => [id, thumbnail]));
-  const attachments = preparation.attachments.map(file => ({ thumbnail: known.get(file.id), ...file }));
-  return { ...preparation, attachments };
 }
 
 async function readDraft(fresh: boolean): Promise<LocalPromptJob> {

@@ -56,9 +56,10 @@ export function SubjectRow({
 function OwnDraft({ isBusy }: { isBusy: boolean }) {
   const brief = useOpenBrief();
   const materials = useOpenBriefPart(state => state.draft?.preparation.attachments.length);
+  const isReading = useOpenBriefPart(state => state.brief === null && state.readFailure === '');
   return (
     <>
-      <RunButton icon={<PlusOutlined />} disabled={isBusy || materials === undefined} run={brief.startDraft}>
+      <RunButton icon={<PlusOutlined />} disabled={isBusy || isReading} run={brief.startDraft}>
         新建草稿
       </RunButton>
       {materials !== undefined && <span className="hint">{materials} 份素材</span>}

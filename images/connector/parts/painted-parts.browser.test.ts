@@ -27,3 +27,11 @@ test('a model paints what surrounds a product, and the product comes from its ph
   const { assets } = await suites.accept({ plan_id: done.id, visual_confirmed: true, ...EVIDENCE });
   assert.equal(assets.length, plan.total);
 });
+
+test('nobody pays for a background when the product can’t be cut out of its photo', async t => {
+  const { open, wish, finish, images } = await orderPaintedParts(t, 'ark_seedream_5_flash', 0);
+  const suites = open();
+  const { state, error } = await finish(suites, await suites.plan(wish));
+  assert.match(error, /照片里的商品抠不出来/);
+  assert.deepEqual([state, images.requests.images.length], ['needs_review', 0]);
+});

@@ -4,8 +4,9 @@ import { STRATEGIES } from './strategies.ts';
 
 /** What each kind of setting has to leave room for. */
 const ROOM = {
-  scene: '构图简单，缩到很小也看得出是哪里。',
-  background: '画面中下部是空着的台面或地面，后面虚化，细节少：商品以后放在那里。',
+  scene: '构图简单，要紧的东西在正中，裁掉上下两边、缩到很小也看得出是哪里。',
+  background:
+    '画面中下部是空着的台面或地面，后面虚化，细节少：商品以后放在那里。台面和后面同参考图里的商品深浅分明，商品放上去一眼就能看清。',
 };
 
 /** What a model is told about a setting. It knows the product only to match its light and its colours. */

@@ -64,6 +64,9 @@ export default async function drawDetail(
   const SMALLEST = 24;
   /** Clothes have so many SKUs that shoppers look for their own, and enlarge the image. */
   const SMALLEST_IN_TABLE = 20;
+  /** The lowest part of a product, as a share of its height, and the opacity of the shadow there. */
+  const FOOT = 0.05;
+  const SHADOW = 0.5;
   /** A photo gets blurred beyond this. */
   const LARGEST_SCALE = 2;
   /** The letters of a single text, and the height that it may take with them. */
@@ -89,10 +92,22 @@ export default async function drawDetail(
   const { canvas, pen } = newCanvas(WIDTH, HEIGHT, style.background);
   pen.imageSmoothingQuality = 'high';
   const product = await loadProduct(photo, { region: crop, isOnColor: background !== undefined });
-  const { isFramed, isClean } = product;
+  const { isFramed, isClean, isPale } = product;
+  if (background && isFramed)
+    throw refusal(
+      'product_not_cut_out',
+      '照片里的商品抠不出来，放不到AI画的背景前。请换一张透明底或轮廓清楚的白底照片，或改用“本机绘制背景”',
+    );
   const palette = paletteOf(subjectOf(await loadPicture(colors)).picture);
   const [strong, soft, other] = palette.grounds as [Ground, Ground, Ground];
   const plain: Ground = { color: style.background, ink: palette.ink, quiet: strong.color };
+
+  /** What is behind the product. */
+  const paper = isPale ? soft.color : style.background;
+  if (isPale && !background) {
+    const all = { x: BOX_EDGE, y: BOX_EDGE, width: WIDTH - 2 * BOX_EDGE, height: HEIGHT - 2 * BOX_EDGE };
+    fillBox(pen, all, paper, CORNER);
+  }
 
   const regions: Record<string, Rect> = {};
   const text_measurements: Record<string, Pick<FittedText, 'lines' | 'size'>> = {};
@@ -117,7 +132,7 @@ export default async function drawDetail(
     const stagePadding = isStaged
       ? Math.min(WINDOW_PADDING, (COLUMN - style.subject_ratio.min * WIDTH) / 2)
       : 0;
-    const productBottom = HEIGHT - Math.max(isCard ? EDGE : 44, marginOf(HEIGHT));
+    const productBottom = HEIGHT - Math.max(isCard || isPale ? EDGE : 44, marginOf(HEIGHT));
     const gap = isCard ? 0 : GAP;
     const room = productBottom - leastHeight() - 2 * stagePadding - gap - padding - top;
     const [statement, more] = fitStatement(room);
@@ -138,14 +153,17 @@ export default async function drawDetail(
     const place = { x: EDGE, y: bottom + gap, width: COLUMN, height: productBottom - bottom - gap };
     if (!isStaged) return drawProduct(place);
     // Any product can be seen on a light ground. What the program cuts from white needs white around it.
-    if (background) await drawBackground(background, place);
-    else if (!isClean || ground === strong) fillBox(pen, place, style.background, CORNER);
-    return drawProduct({
+    if (background) {
+      const height = HEIGHT - BOX_EDGE - place.y;
+      await drawBackground(background, { x: BOX_EDGE, y: place.y, width: WIDTH - 2 * BOX_EDGE, height });
+    } else if (!isClean || ground === strong) fillBox(pen, place, paper, CORNER);
+    const free = {
       x: place.x + stagePadding,
       y: place.y + stagePadding,
       width: place.width - 2 * stagePadding,
       height: place.height - 2 * stagePadding,
-    });
+    };
+    return drawProduct(free, background !== undefined);
   }
 
   /** In one piece, or a clause in large letters and the rest. */
@@ -291,11 +309,16 @@ export default async function drawDetail(
     return Math.ceil(Math.min(min * HEIGHT, (min * WIDTH * height) / width));
   }
 
-  function drawProduct(place: Rect): Rect {
+  /** In a room, things don't float: they stand at the lower edge of their place. */
+  function drawProduct(place: Rect, isStanding = false): Rect {
     const { min, max } = style.subject_ratio;
     const most = { width: Math.min(max * WIDTH, WIDTH - 2 * marginOf(WIDTH)), height: max * HEIGHT };
     const sharpest = Math.max(LARGEST_SCALE, leastHeight() / product.core.height);
     const rect = placeIn(product, place, most, sharpest);
+    if (isStanding) {
+      rect.y = place.y + place.height - rect.height;
+      drawShadowBelow(rect);
+    }
     if (Math.max(rect.width / WIDTH, rect.height / HEIGHT) < min - 1 / WIDTH) throw noRoom(true);
     if (isFramed) {
       // Otherwise a photo on white would have no end.
@@ -305,6 +328,19 @@ export default async function drawDetail(
     drawPart(pen, product, partFor(product, rect), rect, CORNER);
     regions.product = rect;
     return rect;
+  }
+
+  /** Without a shadow where it stands, a product looks like a sticker. It has the form of the product's lowest part. */
+  function drawShadowBelow({ x, y, width, height }: Rect): void {
+    const { picture } = product;
+    const foot = picture.height * FOOT;
+    const depth = height * FOOT;
+    pen.save();
+    pen.filter = `brightness(0) blur(${Math.round(depth / 4)}px)`;
+    pen.globalAlpha = SHADOW;
+    const top = y + height - depth / 2;
+    pen.drawImage(picture, 0, picture.height - foot, picture.width, foot, x, top, width, depth);
+    pen.restore();
   }
 
   function write(name: string, text: FittedText, place: Parameters<typeof writeText>[2]): void {

@@ -8,7 +8,8 @@ import type { FittedText, TextTools } from './texts.page.ts';
 export interface TemplateDrawing {
   /** The photo of the product, in Base64. */
   photo: string;
-  cards: { card_id: string; photo: string; label: string }[];
+  /** A scene shows neither the product nor anything else that matters: any part of it will do. */
+  cards: { card_id: string; photo: string; isScene: boolean; label: string }[];
   title: string;
   subtitle: string;
   footer: string;
@@ -33,13 +34,20 @@ export default async function drawTemplate(
   const CARD_GAP = 24;
   const CARD_WIDTH = (TEXT_WIDTH - 2 * CARD_GAP) / 3;
   const CARD_CORNER = 20;
-  /** The sides of the cards' photos, and how much of the image the product should fill beside them. */
-  const CARD_SIDES = [220, 190, 160, 130, 100];
-  const USUAL_SHARE = 0.38;
+  /** The heights of the cards' photos, and how much of the image the product should fill beside them. */
+  const CARD_HEIGHTS = [230, 210, 190, 170];
+  const USUAL_SHARE = 0.37;
+  /** Only for stores that want a large product: on a phone, nobody sees what such a photo shows. */
+  const SMALL_CARDS = [150, 130, 110, 90];
+  /** As much of the height of a photo is seen in a wide frame. */
+  const LEAST_SEEN = 0.85;
+  /** A label in one line leaves more room for the pictures, down to letters of this size. */
+  const SMALLEST_LINE = 30;
 
   const { canvas, pen } = newCanvas(SIZE, SIZE, style.background);
   const product = await loadProduct(photo, {});
-  const { isFramed } = product;
+  const { isFramed, isPale } = product;
+  const photos = await Promise.all(cards.map(loadCard));
   const { grounds, ink, quiet } = paletteOf(product.picture);
   const [strong, pale] = grounds as [Palette['grounds'][number], Palette['grounds'][number]];
 
@@ -56,11 +64,12 @@ export default async function drawTemplate(
   const footerTop = SIZE - EDGE - GAP - fitted.footer.height;
   const labelTop = footerTop - GAP - labelHeight;
   const cardEnd = labelTop - 14;
-  const { place, side } = arrange();
+  const { place, height: cardHeight } = arrange();
+  const cardWidth = widthOfCards(cardHeight);
 
-  const groundTop = cardEnd - side - GAP;
+  const groundTop = cardEnd - cardHeight - GAP;
   const ground = { x: EDGE, y: groundTop, width: SIZE - 2 * EDGE, height: SIZE - EDGE - groundTop };
-  if (isFramed) fillBox(pen, { ...ground, y: EDGE, height: ground.width }, pale.color, CORNER);
+  if (isFramed || isPale) fillBox(pen, { ...ground, y: EDGE, height: ground.width }, pale.color, CORNER);
   fillBox(pen, ground, strong.color, CORNER);
   drawPart(pen, product, partFor(product, place), place, CARD_CORNER);
   const regions = {
@@ -76,8 +85,9 @@ export default async function drawTemplate(
   const card_regions = [];
   for (const [index, card] of cards.entries()) {
     const middle = SAFE + CARD_WIDTH / 2 + index * (CARD_WIDTH + CARD_GAP);
-    const frame = { x: Math.round(middle - side / 2), y: cardEnd - side, width: side, height: side };
-    drawSquare(await loadProduct(card.photo, { region: [0, 0, 1, 1] }), frame);
+    const x = Math.round(middle - cardWidth / 2);
+    const frame = { x, y: cardEnd - cardHeight, width: cardWidth, height: cardHeight };
+    drawMiddle(photos[index] as ShownProduct, frame);
     const label = writeText(pen, labels[index] as FittedText, {
       x: middle,
       y: labelTop,
@@ -94,21 +104,40 @@ export default async function drawTemplate(
     return fitted;
   }
 
-  /** All in letters of one size. */
-  function fitLabels(): FittedText[] {
-    const place = { width: CARD_WIDTH, height: 84, weight: 700, leading: 1.25 };
-    const sizes = cards.map(({ label }) => fit(label, { ...place, sizes: [44, 24] }).size);
-    const size = Math.min(...sizes);
-    return cards.map(({ label }) => fit(label, { ...place, sizes: [size, 24] }));
+  async function loadCard({ photo, isScene }: TemplateDrawing['cards'][number]): Promise<ShownProduct> {
+    const shown = await loadProduct(photo, { region: [0, 0, 1, 1] });
+    if (!isScene) return shown;
+    const { width, height } = shown.picture;
+    const core = { x: 0, y: height / 4, width, height: height / 2 };
+    return { ...shown, core, reach: { x: 0, y: 0, width, height }, floor: undefined };
   }
 
-  function arrange(): { place: Rect; side: number } {
-    const choices = CARD_SIDES.map(side => ({ side, place: placeAbove(cardEnd - side - GAP) }));
-    const shareOf = ({ place }: (typeof choices)[number]) => Math.max(place.width, place.height) / SIZE;
+  /** All in letters of one size. */
+  function fitLabels(): FittedText[] {
+    const usual = { width: CARD_WIDTH, height: 84, sizes: [44, 24], weight: 700, leading: 1.25 } as const;
+    const line = { ...usual, height: 44, sizes: [44, SMALLEST_LINE] } as const;
+    const place = cards.every(({ label }) => fitText(pen, label.trim(), line)) ? line : usual;
+    const size = Math.min(...cards.map(({ label }) => fit(label, place).size));
+    return cards.map(({ label }) => fit(label, { ...place, sizes: [size, place.sizes[1]] }));
+  }
+
+  function arrange(): { place: Rect; height: number } {
     const { min } = style.subject_ratio;
-    const choice = choices.find(choice => shareOf(choice) >= Math.max(min, USUAL_SHARE)) ?? choices.at(-1);
-    if (!choice || shareOf(choice) < min) throw refusal('layout_overlap');
+    const choose = (heights: number[], share: number) =>
+      heights
+        .map(height => ({ height, place: placeAbove(cardEnd - height - GAP) }))
+        .find(({ place }) => Math.max(place.width, place.height) >= share * SIZE);
+    const choice =
+      choose(CARD_HEIGHTS, Math.max(min, USUAL_SHARE)) ??
+      choose([...CARD_HEIGHTS.slice(-1), ...SMALL_CARDS], min);
+    if (!choice) throw refusal('layout_overlap');
     return choice;
+  }
+
+  /** All cards are as wide as their photos allow. */
+  function widthOfCards(height: number): number {
+    const proportions = photos.map(({ core, reach }) => reach.width / (core.height * LEAST_SEEN));
+    return Math.round(Math.min(CARD_WIDTH, Math.max(height, height * Math.min(...proportions))));
   }
 
   function placeAbove(end: number): Rect {
@@ -123,14 +152,15 @@ export default async function drawTemplate(
   }
 
   /** The middle of what a photo shows. */
-  function drawSquare(photo: ShownProduct, place: Rect): void {
-    const { x, y, width, height } = partFor(photo, place);
-    const side = Math.min(width, height);
+  function drawMiddle(photo: ShownProduct, place: Rect): void {
+    const { x, y, ...part } = partFor(photo, place);
+    const scale = Math.min(part.width / place.width, part.height / place.height);
+    const width = Math.round(place.width * scale);
+    const height = Math.round(place.height * scale);
     const middle = {
-      x: Math.round(x + (width - side) / 2),
-      y: Math.round(y + (height - side) / 2),
-      width: side,
-      height: side,
+      x: Math.round(x + (part.width - width) / 2),
+      y: Math.round(y + (part.height - height) / 2),
+      ...{ width, height },
     };
     drawPart(pen, photo, middle, place, CARD_CORNER);
   }

@@ -89,21 +89,22 @@ export default async function drawMarketing(
   const look = LOOKS[(number - 1) % LOOKS.length] as Look;
   const { canvas, pen } = newCanvas(SIZE, SIZE, style.background);
   const product = await loadProduct(photo, { region: crop });
-  const { isFramed, isClean } = product;
+  const { isFramed, isClean, isPale } = product;
   // Beside a narrow photo, much would stay empty.
   const isNarrow = isFramed && product.reach.width < product.core.height * WIDE_PHOTO;
-  const isTile = look.isTile || Boolean(crop) || isNarrow;
+  const isTile = look.isTile || Boolean(crop) || isNarrow || isPale;
   const hasWindow = isTile && !isFramed && !(isClean && LIGHT_GROUNDS.includes(look.ground));
   const { texts, place } = arrange();
   const { grounds } = paletteOf(subjectOf(await loadPicture(colors)).picture);
   const { color, ink, quiet } = grounds[look.ground] as Palette['grounds'][number];
+  const pale = String(grounds[1]?.color);
 
   const textEnd = EDGE + PADDING + texts.height;
   // A photo below the ground is as wide, so that both look like one card in two parts.
   const edge = isFramed && !isTile ? Math.min(place.x, WIDEST_EDGE) : EDGE;
   const inner = SIZE - 2 * edge;
   fill({ x: edge, y: edge, width: inner, height: isTile ? inner : textEnd + PADDING - edge }, color, CORNER);
-  if (hasWindow) fill(windowBelow(textEnd), style.background, WINDOW_CORNER);
+  if (hasWindow) fill(windowBelow(textEnd), isPale ? pale : style.background, WINDOW_CORNER);
   const subject_rect = turned(place);
   drawPart(pen, product, partFor(product, place), subject_rect, isTile ? WINDOW_CORNER : CORNER);
   const top = look.isBelow ? SIZE - textEnd : EDGE + PADDING;

@@ -13,6 +13,8 @@ export interface ShownProduct {
   isFramed: boolean;
   /** Somebody has cut it out. What the program cuts from white may have white left in it, as behind a handle. */
   isClean: boolean;
+  /** On white, hardly anything of it would be seen. */
+  isPale: boolean;
   /** What has to be seen of the picture, and how far its background goes. A frame may have any size between the two. */
   core: Rect;
   reach: Rect;
@@ -28,6 +30,8 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
   const SMALL = 192;
   /** Two pixels of it differ more than this where a thing begins, and less on a wall. */
   const EDGE_STEP = 6;
+  /** White things on white paper differ by less. There it is a multiple of what is usual in the picture, and at least the second. */
+  const EVEN = { times: 4, least: 3 };
   /** Fewer such pixels in a line are dust. */
   const DUST = 2;
   /** What is as near to the edge goes on beyond it. */
@@ -42,6 +46,13 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
   const LEAST_FLOOR = 0.08;
   /** A close-up shows enough without the outermost part of its photo. */
   const OUTERMOST = 0.1;
+  /** How light a white thing is, and how much of it. It is looked at in a picture with sides of this length. */
+  const WHITE = { from: 220, share: 0.6, side: 48 };
+  /**
+   * A shadow lies in the lowest part of a picture, and lets through about half of what is below it, but for a thin edge at the
+   * product. Above it are only grains. All as shares of the height, and of what can't be seen through.
+   */
+  const SHADOW = { from: 0.6, most: 144, edge: 0.04, grain: 8, dust: 0.01 };
 
   /**
    * `region` is the part of the photo that is shown. The product goes on beyond it, so it isn't cut out. With `isOnColor`, white
@@ -55,17 +66,70 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
     if (region) {
       const picture = partOf(whole, region);
       const isAll = region.every((share, side) => share === (side < 2 ? 0 : 1));
-      return { picture, isFramed: true, isClean: false, ...frameOf(picture, isAll ? OUTERMOST : 0) };
+      return {
+        picture,
+        isFramed: true,
+        isClean: false,
+        isPale: false,
+        ...frameOf(picture, isAll ? OUTERMOST : 0),
+      };
     }
     return shownProduct(subjectOf(whole, { isOnColor }));
   }
 
-  /** What was cut out is shown as a whole, and anything else in a frame. */
-  function shownProduct({ picture, bounds_kind }: Pick<Subject, 'picture' | 'bounds_kind'>): ShownProduct {
+  /** What was cut out is shown as a whole, and anything else in a frame. Several of them don't each have to be in the middle. */
+  function shownProduct(
+    { picture, bounds_kind }: Pick<Subject, 'picture' | 'bounds_kind'>,
+    isAlone = true,
+  ): ShownProduct {
     const isFramed = bounds_kind === 'conservative_full_frame';
-    const all = { x: 0, y: 0, width: picture.width, height: picture.height };
-    const frame = isFramed ? frameOf(picture) : { core: all, reach: all };
-    return { picture, isFramed, isClean: bounds_kind === 'alpha_visible', ...frame };
+    const isClean = bounds_kind === 'alpha_visible';
+    if (isFramed) return { picture, isFramed, isClean, isPale: false, ...frameOf(picture) };
+    const centred = isAlone ? withEvenSides(picture) : picture;
+    const all = { x: 0, y: 0, width: centred.width, height: centred.height };
+    return {
+      picture: centred,
+      isFramed,
+      isClean,
+      isPale: isClean && isWhite(picture),
+      core: all,
+      reach: all,
+    };
+  }
+
+  function isWhite(picture: HTMLCanvasElement): boolean {
+    const { pen } = newCanvas(WHITE.side, WHITE.side);
+    pen.drawImage(picture, 0, 0, WHITE.side, WHITE.side);
+    const { data } = pen.getImageData(0, 0, WHITE.side, WHITE.side);
+    let [white, all] = [0, 0];
+    for (let place = 0; place < data.length; place += 4) {
+      if (Number(data[place + 3]) < 128) continue;
+      all += 1;
+      white += Number(Math.min(...data.subarray(place, place + 3)) > WHITE.from);
+    }
+    return white > all * WHITE.share;
+  }
+
+  /** A shadow falls to one side. With as much room at the other one, the product itself is in the middle. */
+  function withEvenSides(picture: HTMLCanvasElement): HTMLCanvasElement {
+    const { width, height } = picture;
+    const data = picture.getContext('2d')?.getImageData(0, 0, width, height).data ?? [];
+    const isProduct = (x: number) => {
+      let [high, low] = [0, 0];
+      for (let y = 0; y < height; y += 1) {
+        const alpha = Number(data[(y * width + x) * 4 + 3]);
+        if (y < height * SHADOW.from) high += Number(alpha > SHADOW.grain);
+        else low += Number(alpha > SHADOW.most);
+      }
+      return high > height * SHADOW.dust || low > height * SHADOW.edge;
+    };
+    const columns = [...Array(width).keys()];
+    const left = Math.max(0, columns.findIndex(isProduct));
+    const right = width - 1 - columns.findLastIndex(isProduct);
+    if (left === right || right === width) return picture;
+    const even = newCanvas(width + Math.abs(left - right), height);
+    even.pen.drawImage(picture, Math.max(0, right - left), 0);
+    return even.canvas;
   }
 
   function partOf(
@@ -131,19 +195,24 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
         Math.abs(Number(data[one * 4 + channel]) - Number(data[other * 4 + channel]));
       return Math.max(by(0), by(1), by(2));
     };
-    return { width, height, scale, difference };
+    const differences = Array.from({ length: width * height - 2 }, (_, pixel) =>
+      difference(pixel, pixel + 2),
+    );
+    const usual = Number(differences.toSorted((a, b) => a - b)[differences.length >> 1]);
+    const edge = Math.min(EDGE_STEP, Math.max(EVEN.least, usual * EVEN.times));
+    return { width, height, scale, edge, difference };
   }
 
   /**
    * What stands in front of a wall. Walls and floors are nearly the same from left to right, and things aren't. On a table of
    * wood, or in a meadow, that is the whole picture.
    */
-  function standoutIn({ width, height, scale, difference }: ReturnType<typeof smallOf>): Rect {
+  function standoutIn({ width, height, scale, edge, difference }: ReturnType<typeof smallOf>): Rect {
     const columns = new Uint16Array(width);
     const rows = new Uint16Array(height);
     for (let y = 0; y < height; y += 1)
       for (let x = 2; x < width; x += 1) {
-        if (difference(y * width + x, y * width + x - 2) <= EDGE_STEP) continue;
+        if (difference(y * width + x, y * width + x - 2) <= edge) continue;
         columns[x - 1] = Number(columns[x - 1]) + 1;
         rows[y] = Number(rows[y]) + 1;
       }

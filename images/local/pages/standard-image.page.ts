@@ -84,7 +84,7 @@ export default async function drawStandard(
   const top = captions.length > 0 ? Math.max(margin, BELOW_CAPTIONS) : margin;
   const room = { width: width - 2 * margin, height: height - margin - top };
   const most = { width: subject_ratio.max * width, height: subject_ratio.max * height };
-  const product = shownProduct(subject);
+  const product = shownProduct(subject, copies === 1);
   const part = isWhole
     ? source_rect
     : partFor(product, {

@@ -25,6 +25,7 @@ export default function subjectTools({
   stepsFrom,
   NEVER,
   FAR,
+  DUST_CELLS,
   findPaper,
   contrastsOf,
 }: PictureTools & CellTools & PaperTools) {
@@ -274,6 +275,24 @@ export default function subjectTools({
       const isGrey = Math.abs(red - green) < MOST_TINT && Math.abs(blue - green) < MOST_TINT;
       return isGrey && Math.abs(green - darkness(from, GREEN)) <= SHADOW_STEP + noise * 2;
     });
+    // What is left alone on the paper are its grains, and light spots in a shadow. On a dark ground, one would see each of them.
+    const seen = new Uint8Array(kinds.length);
+    for (const first of edge) {
+      if (kinds[first] !== UNKNOWN || seen[first]) continue;
+      const area = [first];
+      seen[first] = 1;
+      let isProduct = false;
+      for (const pixel of area)
+        eachAround(pixel, 1, near => {
+          isProduct ||= kinds[near] === 0;
+          if (kinds[near] !== UNKNOWN || seen[near]) return;
+          seen[near] = 1;
+          area.push(near);
+        });
+      const isGrain = area.length < DUST_CELLS * cells.size ** 2;
+      const isLight = () => area.filter(pixel => darkness(pixel, GREEN) < 0).length > area.length / 2;
+      if (!isProduct && (isGrain || isLight())) for (const pixel of area) kinds[pixel] = PAPER;
+    }
     return { kinds, edge, paperAt, darkness, difference, spotsAt, eachAround, touchesPaper };
   }
 

@@ -40,6 +40,8 @@ export default function textTools() {
   /** Of a step in a list, such as "2. " */
   const STEP = /^(\d{1,2}[.、)）]|[①-⑳])\s*$/u;
   const UNIT = /^(\s+$|[\p{L}㎡])/u;
+  /** They end a word, as in "经典款" and "家庭装". */
+  const SUFFIX = /^[款型式版装色]$/u;
   /** Between Latin letters and digits these are part of a word, as in "Type-C". */
   const INSIDE_WORD = /[\w.][-+/.~～·:]$/;
   /** Here a sentence has a pause, so a line ends well. */
@@ -195,6 +197,7 @@ export default function textTools() {
   function isOne(last: string, next: string): boolean {
     return (
       CLOSING.test(next) ||
+      (SUFFIX.test(next) && /\p{Script=Han}$/u.test(last)) ||
       /^\s/.test(next) ||
       OPENING.test(last) ||
       OPEN_BRACKET.test(last) ||

@@ -35,6 +35,8 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
   /** The share of the photo's edge that has to be paper. The product may touch it. */
   const PAPER_AT_EDGE = 0.75;
   const PAPER_AT_SIDE = 0.2;
+  /** A shadow gets this much of the colour of what casts it. */
+  const MOST_BOUNCE = 9;
   /** Less than this share of the photo is noise. */
   const SHADOWS = 0.003;
   /** A change of the background within this many cells is a step. */
@@ -88,7 +90,15 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
     // Nobody can tell a white product from grey paper everywhere, nor from its own shadow.
     const isVague = hasWhiteProduct && hasShadows(cells, distance, plain);
     if (hasWhiteProduct && (isDim || (isOnColor && isVague))) return undefined;
-    if (isDim || !(isOnColor || hasWhiteProduct)) addHoles(cells, relief, distance, plain);
+    if (isDim || !(isOnColor || hasWhiteProduct)) {
+      const holes = holesIn(cells, relief, distance, plain);
+      // A shadow can fall into a hole, too, as under a ring.
+      if (holes.length > 0) {
+        const found = spreadPaper(cells, relief, [...start, ...holes], plain);
+        for (const [cell, steps] of found.entries()) if (steps === 0) distance[cell] = 0;
+        for (const cell of holes) distance[cell] = 0;
+      }
+    }
     const reached = edge.filter(cell => touchesPaper(cells, distance, cell));
     if (reached.length < edge.length * PAPER_AT_EDGE) return undefined;
     const { white } = plain;
@@ -222,7 +232,7 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
       isSteady[cell] = Number(
         Number(relief[cell]) <= steadiness + Math.min(30, Math.max(0, dark)) &&
           dark > -steadiness - 12 &&
-          !isTinted(cells, cell, tint, 7 + Math.min(4, Math.max(0, dark) * 0.2)),
+          !isTinted(cells, cell, tint, 7 + Math.min(MOST_BOUNCE, Math.max(0, dark) * 0.2)),
       );
     /** Where a shadow is as light as the product, a narrow way leads from one to the other. */
     const isPaper = (cell: number) => {
@@ -273,24 +283,25 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
    * Paper can also be seen through the product, as in the handle of a mug. It is as light as the rest, and empty: a label has a
    * print on it.
    */
-  function addHoles(
+  function holesIn(
     cells: Cells,
     relief: Float32Array,
     distance: Uint8Array,
     { steadiness, tint, white }: Plain,
-  ): void {
+  ): number[] {
     const isLikePaper = (cell: number) =>
       Math.abs(Number(white[cell]) - Number(cells.light[cell])) <= steadiness + 3 &&
       !isTinted(cells, cell, tint, 4);
     const product = distance.reduce((count, steps) => count + Number(steps !== 0), 0);
     const flat = areasOf(cells, cell => distance[cell] !== 0 && Number(relief[cell]) <= steadiness);
-    for (const area of flat) {
-      const isHole =
-        area.length > product * SMALLEST_HOLE &&
-        area.filter(isLikePaper).length > area.length * 0.9 &&
-        isEmpty(cells, area);
-      if (isHole) for (const cell of area) distance[cell] = 0;
-    }
+    return flat
+      .filter(
+        area =>
+          area.length > product * SMALLEST_HOLE &&
+          area.filter(isLikePaper).length > area.length * 0.9 &&
+          isEmpty(cells, area),
+      )
+      .flat();
   }
 
   /** Whether nothing else lies within an area. */
@@ -365,5 +376,5 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
     });
   }
 
-  return { FAR, findPaper, contrastsOf };
+  return { FAR, DUST_CELLS, findPaper, contrastsOf };
 }

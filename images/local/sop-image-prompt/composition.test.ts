@@ -68,22 +68,32 @@ test('an instruction has at most 2000 characters, and what is left out stands wh
 });
 
 test('what the seller types stays as it is', async () => {
-  const special = '$& $1 【格式】 <!-- SKU图 --> 其余直接安排：\n第二行';
+  const special = '$& $1 【格式】 <!-- SKU图 --> 其余直接安排：\n9. 第二行';
   const { prompt, files } = await instruct(draft('杯子', ['1.jpg']), brief('main', { special }));
   assert.ok(prompt.includes(special));
   assert.match(files.get('本次执行要求.md') ?? '', /格式PNG，不写价格/);
+  // A line of its own isn't one of the numbered chapters.
+  assert.match(files.get('逐张要求.txt') ?? '', /^　+9\. 第二行$/m);
+});
+
+test('the longest text holds up nobody', async () => {
+  const began = performance.now();
+  for (const text of ['长'.repeat(100_000), `白${' '.repeat(99_998)}色`])
+    await instruct(planned(), brief('all', { contents: text, appearance: text }));
+  assert.ok(performance.now() - began < 5000);
 });
 
 test('a draft of three photos says for each image what it is drawn from', async () => {
-  const job = draft('饭盒', ['提手.jpg', '正面.jpg', '规格表.jpg']);
+  const job = draft('饭盒', ['提手.jpg', '正面.heic', '规格表.jpg']);
   const { prompt } = await instruct(
     job,
     brief('main', { main_count: 8, benefits: '提手可折叠；全网最低价' }),
   );
-  const images = prompt.split('\n').filter(line => /^第 \d+ 张/.test(line));
-  assert.equal(images.length, 8);
+  const images = prompt.split('\n').filter(line => /^第 \d+ .*张/.test(line));
+  assert.match(images.pop() ?? '', /^第 6 至 8 张：.*由你定/);
+  assert.equal(images.length, 5);
   for (const line of images) assert.match(line, /(?:不加文字|文字“.+”)。照片：0[12](?:、01)?。$/, line);
-  assert.match(prompt, /商品以“02_照片_正面.jpg”为准/);
+  assert.match(prompt, /商品以“02_照片_正面.heic”为准/);
   assert.match(prompt, /文字“提手可折叠”。照片：02、01。/);
   assert.doesNotMatch(prompt, /文字“全网最低价”/);
   const titles = images.map(line => line.replace(/^第 \d+ 张 (.+?)：.*/, '$1'));
@@ -108,18 +118,32 @@ test('photos are told from a style and from a part of the product', async () => 
   assert.match(prompt, /SKU图 蓝色 .*照片：02、03。/);
 });
 
-test('nobody draws a hundred screws one by one', async () => {
-  const job = draft(
-    '螺丝',
-    ['1.jpg'],
-    [
-      ['M3', '螺丝100颗'],
-      ['M4', '螺丝12颗'],
-    ],
-  );
-  const { prompt } = await instruct(job, brief('sku'));
-  assert.match(prompt, /M3：里面有螺丝100颗，不用画全/);
-  assert.match(prompt, /M4：画出螺丝12颗，一件不多/);
+test('whatever the seller asks for or praises has a place among the images', async () => {
+  const lamp = draft('台灯', ['亮灯.jpg', '尺寸表.pdf'], [['白色', '台灯1个']]);
+  const [, table] = lamp.preparation.attachments;
+  Object.assign(table ?? {}, { file: '1.pdf' });
+  const benefits = ['三档色温', '灯臂能折起来', '底座很小巧', '关灯后记住亮度'];
+  const wishes = {
+    ...{ main_count: 3, detail_height: 5000, benefits: benefits.join('；'), usage: '看书' },
+    ...{ spec_notes: '数字照尺寸表，做一张尺寸图', file_naming: '台灯_主图_01' },
+  };
+  const { files } = await instruct(lamp, brief('all', wishes));
+  const tasks = files.get('逐张要求.txt') ?? '';
+  for (const benefit of benefits) assert.ok(tasks.includes(`文字：“${benefit}”`), benefit);
+  assert.match(tasks, /屏 尺寸图】\n.*\n文字：照“02_资料_尺寸表.pdf”抄写/);
+  assert.match(tasks, /文件名：台灯_主图_02.png(?:.|\n)*文件名：台灯_SKU图_SKU001.png/);
+  assert.match(tasks, /文件名：台灯_详情图_01.png 起/);
+});
+
+test('facts that say little by themselves stand together', async () => {
+  const facts: [string, string][] = [
+    ['材质', 'ABS'],
+    ['保温效果', '6小时'],
+    ['特点', '轻便好拿'],
+  ];
+  const { prompt } = await instruct(planned({ facts }), brief('main'));
+  assert.match(prompt, /规格参数：.*文字“材质：ABS”“保温效果：6小时”/);
+  assert.equal(prompt.match(/ABS/g)?.length, 1);
 });
 
 test('a long image ends with what buyers have to heed, and says once that its parts are one', async () => {
@@ -156,7 +180,7 @@ test('a planned image keeps its texts and the wish of the seller, and one that w
   } as never;
   const prices = { show_price: '是', price_details: '白色 29元；其他 35元' };
   const { prompt } = await instruct(job, brief('all', { main_count: 1, ...prices }));
-  assert.match(prompt, /主图第 1 张 .*构图按这个想法：放在床尾。文字“装得下冬被”。照片：03。/);
+  assert.match(prompt, /主图第 1 张 .*按这个想法画：放在床尾。文字“装得下冬被”。照片：03。/);
   assert.match(prompt, /SKU图 白色 \/ 大号：文字“白色 \/ 大号”“29元”。照片：02。/);
   assert.match(prompt, /SKU图 蓝色 \/ 大号：文字“天蓝色”“35元”。照片：03。/);
   assert.doesNotMatch(prompt, /等资料|其他 35元/);

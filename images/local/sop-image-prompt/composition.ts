@@ -1,4 +1,9 @@
-import { BRIEF_LABELS, type ImagePromptSettings, LEFT_OPEN } from '../../../contract/image-briefs.ts';
+import {
+  BRIEF_LABELS,
+  type ImagePromptSettings,
+  LEFT_OPEN,
+  STYLE_LEFT_OPEN,
+} from '../../../contract/image-briefs.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { instructionFor, introduction, RULES_FILE, TASKS_FILE } from './instruction.ts';
 import type { ImagePromptMaterial, InstructedJob } from './materials.ts';
@@ -6,7 +11,7 @@ import { type TaskGroup, tasksFor } from './tasks.ts';
 import { tasksText } from './tasks-text.ts';
 import { filledTemplate, type TemplateKind } from './templates.ts';
 import { type ToldProduct, tellProduct, withoutPrivate } from './told-product.ts';
-import { COMMON_COLOR, COMMON_LAYOUT, wishesOf } from './wishes.ts';
+import { backgroundOf, COMMON_COLOR, COMMON_LAYOUT, type Wish, wishesOf } from './wishes.ts';
 
 export interface Composition {
   prompt: string;
@@ -36,12 +41,12 @@ export async function compose({
   const product = tellProduct(job, materials, settings);
   requireComplete(job, product, settings);
   const groups = tasksFor(product, settings);
-  const wishes = wishesOf(settings, product, groups);
-  const { prompt, left } = instructionFor(product, groups, wishes, settings);
+  const wishes = wishesOf(settings, product);
+  const { prompt, left } = instructionFor(product, groups, [...wishes, ...backgroundOf(settings)], settings);
   const files = new Map([
     [TASKS_FILE, tasksText(product, groups, wishes, settings)],
     [RULES_FILE, await rulesText(settings, readTemplate)],
-    ['商品资料.json', jsonText(productRecord(job, product, groups, settings))],
+    ['商品资料.json', jsonText(productRecord(product, groups, wishes))],
     ['制作设置.json', jsonText(labelled(introduction(product, groups, settings), settings))],
     [INSTRUCTION_FILE, prompt],
   ]);
@@ -82,27 +87,19 @@ async function rulesText(
   settings: ImagePromptSettings,
   readTemplate: Input['readTemplate'],
 ): Promise<string> {
-  const { main_count, sku_count, include_detail } = settings;
-  const kinds: TemplateKind[] = [];
-  if (main_count > 0 || sku_count > 0) kinds.push('main');
-  if (include_detail) kinds.push('detail');
-  const texts = await Promise.all(kinds.map(readTemplate));
-  return `${texts.map(text => filledTemplate(text, settings).trim()).join('\n\n')}\n`;
+  const detail = settings.include_detail ? await readTemplate('detail') : '';
+  return filledTemplate(await readTemplate('main'), detail, settings);
 }
 
 /** For tools. People read the same in the other files. */
 function productRecord(
-  { id: job_id, preparation }: InstructedJob,
   { name, facts, skus, materials }: ToldProduct,
   groups: TaskGroup[],
-  settings: ImagePromptSettings,
+  wishes: Wish[],
 ): object {
-  const { audience, benefits, specifications, contents, restrictions, usage, problem, appearance } = settings;
-  const { photo_notes, spec_notes, reference_notes } = settings;
   const codes = new Map(skus.map(({ id, code }) => [id, code]));
   return {
-    job_id,
-    revision: preparation.revision,
+    note: `给图片工具读取，内容和“${TASKS_FILE}”相同。`,
     name,
     confirmed_facts: facts.map(({ field, value, only }) => ({
       ...{ field, value },
@@ -113,38 +110,31 @@ function productRecord(
       ...group,
       images: tasks.map(({ photos, ...task }) => ({ ...task, photos: photos.map(({ file }) => file) })),
     })),
-    attachments: materials.map(({ file, category, sha256, sku_ids }) => ({
-      ...{ file, category, sha256 },
+    attachments: materials.map(({ file, category, sku_ids }) => ({
+      ...{ file, category },
       skus: sku_ids.flatMap(id => codes.get(id) ?? []),
     })),
-    note: '只含已核实、可以公开的资料。商品以照片为准。',
-    product_inputs: {
-      ...{ name, audience, benefits, specifications, contents, restrictions, usage, problem, appearance },
-      ...{ photo_notes, spec_notes, reference_notes },
-    },
+    wishes: Object.fromEntries(wishes),
   };
 }
 
-/** The brief with the words that the seller has seen. What was left open is up to whoever draws. */
+/** What the seller has decided, with the words of the form. The rest is up to whoever draws. */
 function labelled(wanted: string, settings: ImagePromptSettings): object {
   const { display_types, stagger, angles, common_color, common_layout } = settings;
-  const said = Object.entries(BRIEF_LABELS).flatMap(([key, label]) => {
-    const text = (settings as unknown as Record<string, string | undefined>)[key];
-    return text ? [[label, decided(text)]] : [];
+  const said = Object.entries(BRIEF_LABELS).map(([key, label]) => {
+    return [label, (settings as unknown as Record<string, string | undefined>)[key]] as const;
   });
-  return {
-    制作内容: wanted,
-    ...Object.fromEntries(said),
-    产品展示方式: display_types.map(decided),
-    错落陈列方式: stagger.map(decided),
-    展示角度: angles.map(decided),
-    共同配色要求: common_color ? COMMON_COLOR : '未勾选',
-    共同构图要求: common_layout ? COMMON_LAYOUT : '未勾选',
-  };
-}
-
-function decided(text: string): string {
-  return text.replace(LEFT_OPEN, '由你决定');
+  const all = [
+    ['说明', `卖家选定的设置，给图片工具读取。画图看“${TASKS_FILE}”。`],
+    ['制作内容', wanted],
+    ...said,
+    ['产品展示方式', display_types.join('、')],
+    ['错落陈列方式', stagger.join('、')],
+    ['展示角度', angles.join('、')],
+    ['共同配色要求', common_color ? COMMON_COLOR : ''],
+    ['共同构图要求', common_layout ? COMMON_LAYOUT : ''],
+  ] as const;
+  return Object.fromEntries(all.filter(([, text]) => text && text !== LEFT_OPEN && text !== STYLE_LEFT_OPEN));
 }
 
 function jsonText(value: object): string {

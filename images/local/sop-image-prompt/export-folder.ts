@@ -29,18 +29,19 @@ export async function exportFolder(
   { mode, prompt, files }: Instruction,
   materials: SourceFile[],
 ): Promise<string[]> {
-  const created = await mkdir(folder, { recursive: true });
+  const created = await whenFree(folder, () => mkdir(folder, { recursive: true }));
   try {
     const manifest = join(folder, MANIFEST);
     await removeIfPresent(manifest);
     await removeUnfinished(manifest);
-    for (const [name, text] of files) {
-      const path = join(folder, name);
-      await whenFree(path, () => writeFile(path, text));
-    }
     for (const material of materials) {
       const { path, file, sha256 } = material;
       if (!(await copyUnchanged(path, join(folder, file), sha256))) throw changed(material);
+    }
+    // Photos take longest. When the program ends meanwhile, nobody takes them alone for an instruction.
+    for (const [name, text] of files) {
+      const path = join(folder, name);
+      await whenFree(path, () => writeFile(path, text));
     }
     const listed = [
       ...[...files].map(([name, text]) => ({ name, sha256: textDigest(text) })),

@@ -1,26 +1,21 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
 import { pricesIn, type ToldPrice } from './prices.ts';
+import type { Subject } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
-import type { PhotographedSubject } from './unplanned.ts';
 
 /** What the seller wants on the images beside the planned texts. A first main image without a word stays so when others have some. */
 export function withExtras(
   kind: 'main' | 'detail',
-  subjects: PhotographedSubject[],
+  subjects: Subject[],
   { name }: ToldProduct,
   settings: ImagePromptSettings,
   prices: ToldPrice[],
-): PhotographedSubject[] {
-  const own = subjects.map(subject => {
-    const words = subject.words.filter(word => word !== name);
-    // A headline alone says nothing.
-    return { ...subject, words: words.join() === subject.title ? [] : words };
-  });
-  const introducing = (kind === 'main' && own.find(({ words }) => words.length > 0)) || own[0];
-  const hasWords = own.some(({ words }) => words.length > 0);
+): Subject[] {
+  const introducing = (kind === 'main' && subjects.find(({ words }) => words.length > 0)) || subjects[0];
+  const hasWords = subjects.some(({ words }) => words.length > 0);
   const note = shownNote(settings);
-  return own.map(subject => {
+  return subjects.map(subject => {
     const words = [
       ...(subject === introducing && settings.show_name === '是' ? [name] : []),
       ...subject.words,

@@ -1,13 +1,22 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import fs, { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import fs, {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { KILLED } from '../../../platform/test-killed.ts';
+import { noLinks } from '../../../platform/test-system.ts';
 import type { InstructionSurroundings } from './index.ts';
 import { briefOf, MAIN_BRIEF, openInstructions, projectRoot, writePhotos } from './test-instructions.ts';
 
@@ -63,6 +72,19 @@ test('a folder has everything that its list says, and a photo that was changed a
   );
   for (const { name, sha256 } of listed) assert.equal(bytesDigest(readFileSync(join(path, name))), sha256);
   assert.ok(listed.some(({ sha256 }) => sha256 === bytesDigest(readFileSync(front))));
+});
+
+test('what a draft delivers stands on its images without the code of its SKU', async t => {
+  const { answer, job } = await openDraft(t);
+  const settings = {
+    ...MAIN_BRIEF,
+    entry_mode: 'detail',
+    include_detail: true,
+    detail_height: 6000,
+  } as const;
+  const local = { name: '保温杯', sku_text: '白色｜杯子1个、杯刷1个' };
+  const { prompt } = await answer({ action: 'preview', ...briefOf(job), mode: 'detail', settings, local });
+  assert.match(prompt, /文字“杯子1个”“杯刷1个”/);
 });
 
 test('an export that was killed has no list, and the next one is complete', async t => {
@@ -140,19 +162,39 @@ test('a preview stands until there are 20 newer ones, or another brief', async t
   await assert.rejects(answer(shown), /请重新预览/);
 });
 
-test('a file that is too large is named, and none is added', async t => {
+test('a file that is too large or empty is named, and none is added', async t => {
   const { root, photos, answer, id, job } = await openDraft(t);
   const [first = ''] = photos;
   const large = join(root, '说明书.pdf');
   writeFileSync(large, '');
   truncateSync(large, 25 * 1024 * 1024 + 1);
-  photos.splice(0, 3, ...writePhotos(root, ['新的.jpg']), large);
-  await assert.rejects(answer({ action: 'local_attach', id }), /“说明书\.pdf”超过 25 MB/);
+  const empty = join(root, '空的.jpg');
+  writeFileSync(empty, '');
+  photos.splice(0, 3, ...writePhotos(root, ['新的.jpg']), large, empty);
+  await assert.rejects(
+    answer({ action: 'local_attach', id }),
+    /“说明书\.pdf”超过 25 MB.*“空的\.jpg”是空文件/,
+  );
   const { preparation } = await answer({ action: 'local_load' });
   assert.equal(preparation.attachments.length, 3);
 
-  photos.splice(0, 2, first, first);
+  photos.splice(0, 3, first, first);
   assert.equal((await answer({ action: 'local_attach', id })).job.revision, job.revision);
+});
+
+test('a draft whose photo was replaced by a link still opens, and takes the photo again', {
+  skip: noLinks,
+}, async t => {
+  const { root, photos, answer, id, job, copies } = await openDraft(t);
+  const [photo = ''] = photos;
+  const [copy = ''] = copies;
+  rmSync(copy);
+  symlinkSync(photo, copy);
+  assert.equal((await answer({ action: 'local_load' })).id, id);
+  await assert.rejects(answer({ action: 'preview', ...briefOf(job) }), /重新添加这个文件/);
+  await answer({ action: 'local_attach', id });
+  assert.ok((await answer({ action: 'preview', ...briefOf(job) })).token);
+  assert.ok(existsSync(join(root, '正面.jpg')));
 });
 
 test('a damaged draft is kept, and a new one begins', async t => {

@@ -17,7 +17,7 @@ import { create as createDocument } from '../sop-prompt-docx/index.ts';
 import { isDraftId, isTyped, create as openDrafts, withForm } from '../sop-prompt-local.ts';
 import { readBriefs, saveBrief } from './briefs.ts';
 import { type Composition, compose } from './composition.ts';
-import { documentPlace, requireClosed, saveDocument } from './document-file.ts';
+import { documentPlace, requireWritable, saveDocument } from './document-file.ts';
 import { exportFolder, type Instruction } from './export-folder.ts';
 import { type ImagePromptMaterial, type InstructedJob, listMaterials } from './materials.ts';
 import { settings as validated } from './settings.ts';
@@ -107,7 +107,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
         await saveBrief(folderOf(job), settings, request.filled_in);
         const preview = { job_id: job.id, mode: request.mode, settings, prompt, files };
         return {
-          token: keepPreview(previews, { ...preview, fingerprint: fingerprintOf(composition, listed) }),
+          token: keepPreview(previews, { ...preview, fingerprint: fingerprintOf(job, composition, listed) }),
           prompt,
           ...local_job,
           attachment_fields,
@@ -141,10 +141,11 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
         filters: [{ name: 'Word文档', extensions: ['docx'] }],
       });
       if (!chosen) return { cancelled: true };
-      const { path, folder } = documentPlace(chosen, request.token);
+      const place = documentPlace(chosen, request.token);
+      const { path, folder } = place;
       return inTurn(request.id, async () => {
         const shown = await checked(request, '下载');
-        await requireClosed(path);
+        await requireWritable(place);
         const answer = await exported(shown, path, folder);
         await saveDocument(path, createDocument(shown.preview, shown.materials, folder));
         return answer;
@@ -193,7 +194,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
     if (!isSame) throw refuse('制作设置已改变，请重新预览后保存');
     const listed = listMaterials(job);
     const composition = await composed(job, listed, preview.settings);
-    if (fingerprintOf(composition, listed) !== preview.fingerprint)
+    if (fingerprintOf(job, composition, listed) !== preview.fingerprint)
       throw refuse(`商品资料已改变，请重新预览后${step}`);
     const materials = locate(job, listed, folders);
     await requireUnchanged(materials, known);
@@ -229,19 +230,16 @@ function nameOf({ job, preview }: Checked, most: number): string {
   return `${product}-${imagePromptModeLabels[preview.mode]}`;
 }
 
-/** A draft says itself which product it is. */
+/** A draft says itself which product it is, and which SKUs it has. */
 function withDraft(job: InstructedJob, settings: ImagePromptSettings): ImagePromptSettings {
-  if (!job.local) return settings;
-  const lines = (key: 'value1' | 'contents') =>
-    job.form.skus.map(sku => `${sku.code}｜${sku[key]}`).join('\n');
-  return {
-    ...settings,
-    name: job.preparation.name,
-    specifications: lines('value1'),
-    contents: lines('contents'),
-  };
+  return job.local ? { ...settings, name: job.preparation.name, specifications: '', contents: '' } : settings;
 }
 
-function fingerprintOf({ files }: Composition, materials: ImagePromptMaterial[]): string {
-  return writtenDigest([[...files], materials.map(({ file, sha256 }) => [file, sha256])]);
+function fingerprintOf(
+  { preparation }: InstructedJob,
+  { files }: Composition,
+  materials: ImagePromptMaterial[],
+): string {
+  const listed = materials.map(({ file, sha256 }) => [file, sha256]);
+  return writtenDigest([preparation.revision, [...files], listed]);
 }

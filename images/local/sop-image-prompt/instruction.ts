@@ -2,6 +2,7 @@ import { type ImagePromptSettings, LONGEST_INSTRUCTION } from '../../../contract
 import { KIND_NAMES } from '../../../contract/image-suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { type ImagePromptMaterial, nameIn, numberOf } from './materials.ts';
+import { generalPhotos } from './photos.ts';
 import { type ImageTask, numbered, type TaskGroup, unitOf } from './tasks.ts';
 import { textRules } from './templates.ts';
 import type { ToldProduct } from './told-product.ts';
@@ -10,6 +11,8 @@ import { isShort, shortAppearance, type Wish } from './wishes.ts';
 export const TASKS_FILE = '逐张要求.txt';
 export const RULES_FILE = '本次执行要求.md';
 
+/** Photos of one image. Of more, nobody reads the names. */
+const MOST_NAMED = 3;
 /** The images come first, but what the seller wants beside them has its place, too. */
 const MOST_FOR_WISHES = 500;
 
@@ -85,25 +88,21 @@ export function sizeOf(kind: TaskGroup['kind'], settings: ImagePromptSettings): 
   return sizes[kind].join(' × ');
 }
 
-export function photosLine({ photos, skus }: ToldProduct, settings: ImagePromptSettings): string {
+export function photosLine({ photos }: ToldProduct, settings: ImagePromptSettings): string {
+  const { entry_mode } = settings;
   const [main] = photos;
   const appearance = shortAppearance(settings);
-  if (!main) {
-    const kept = appearance ? `${appearance}，都不能改动。` : '';
-    return `这次没有附商品照片，拿到照片再画，不要凭文字想象商品。${kept}`;
-  }
-  const { entry_mode, display_types, display_count } = settings;
-  const isSeveral = Boolean(display_count) || display_types.includes('多件组合');
-  // The colour can be another one for each SKU.
-  const usual =
-    entry_mode === 'sku' ? '外形、部件和印字' : `外形、颜色${isSeveral ? '和印字' : '、印字和件数'}`;
+  if (!main)
+    return `这次没有附商品照片，拿到照片再画，不要凭文字想象商品。${appearance ? `样子：${appearance}。` : ''}`;
   return [
-    // What the seller names is kept beside the rest, not in its place.
-    `商品以“${nameIn(main)}”为准：${appearance ? `${appearance}，连同${usual}，` : usual}都不能改动。`,
-    entry_mode === 'all' && skus.length > 1 ? 'SKU图的颜色和件数以各个SKU为准。' : '',
-    photos.length > 1 ? '其余照片用来看清别的角度和细节。' : '',
+    `商品以“${nameIn(main)}”为准，样子不能改动${appearance && `，特别是：${appearance}`}。`,
+    generalPhotos(photos).length < photos.length && entry_mode !== 'sku' ? '没写款式的图都画这一款。' : '',
+    photos.length > 1 ? '一张图写了几张照片的，选看得清那一处的。' : '',
   ].join('');
 }
+
+/** What no photo and no text settles otherwise. */
+export const DRAWING_RULES = '商品没拍到的一面、部件和配件都不画，只写字；要不要有人由你定，有人时不露脸';
 
 function groupLines({ kind, common, tasks, rest }: TaskGroup, shown: number, isOnly: boolean): string[] {
   const name = KIND_NAMES[kind];
@@ -127,26 +126,32 @@ function leftOf({ kind, tasks }: TaskGroup, shown: number): string | undefined {
     : `${KIND_NAMES[kind]}${numbered(shown + 1, tasks.length, unitOf(kind))}`;
 }
 
-function taskLine({ place, title, picture, words, photos }: ImageTask): string {
+function taskLine(task: ImageTask): string {
+  const { place, title, picture, photos } = task;
   const sources = photoTexts(photos, numberOf).map(text => `${text}。`);
-  const told = [picture && sentence(picture), `${wordsText(words)}。`, ...sources];
+  const told = [picture && sentence(picture), `${wordsText(task)}。`, ...sources];
   return `${[place, title].filter(Boolean).join(' ')}：${told.join('')}`;
 }
 
-/** A photo that only shows a style isn't one of the product. */
+/** A seller can want an image of a table, or one in the style of another picture. */
 export function photoTexts(
   photos: ImagePromptMaterial[],
   naming: (photo: ImagePromptMaterial) => string,
 ): string[] {
-  const [products, styles] = [true, false].map(shows =>
-    photos.filter(photo => photo.shows_product === shows),
+  return [...Map.groupBy(photos, ({ shows_product }) => (shows_product ? '照片' : '资料'))].map(
+    ([label, some]) =>
+      `${label}：${some.length > MOST_NAMED ? numbersOf(some) : some.map(naming).join('、')}`,
   );
-  const listed = (label: string, some: ImagePromptMaterial[] = []) =>
-    some.length > 0 ? [`${label}：${some.map(naming).join('、')}`] : [];
-  return [...listed('照片', products), ...listed('风格参考', styles)];
 }
 
-function wordsText(words: string[]): string {
+function numbersOf(photos: ImagePromptMaterial[]): string {
+  const numbers = photos.map(numberOf);
+  const [first, last] = [numbers[0], numbers.at(-1)];
+  return Number(last) - Number(first) === numbers.length - 1 ? `${first} 至 ${last}` : numbers.join('、');
+}
+
+export function wordsText({ words, text_source }: Pick<ImageTask, 'words' | 'text_source'>): string {
+  if (text_source) return `文字${text_source}`;
   return words.length > 0 ? `文字${words.map(word => `“${word}”`).join('')}` : '不加文字';
 }
 
@@ -155,15 +160,10 @@ export function sentence(text: string): string {
 }
 
 function closing({ photos }: ToldProduct, settings: ImagePromptSettings): string {
-  const { entry_mode } = settings;
   return [
-    '其余直接安排：没有写到的由你决定，不用再问。',
-    ...(entry_mode === 'sku'
-      ? []
-      : [`${entry_mode === 'all' ? '主图和详情图' : ''}每张只讲一件事，相邻两张换角度或远近。`]),
-    '文字只用引号里的，一字不差。',
-    `不增加照片里没有的配件、赠品、认证、品牌和水印，${textRules(settings)}。`,
-    photos.length > 0 ? '照片按文件名开头的编号找；' : '',
-    `构图和文件名见“${TASKS_FILE}”，做法见“${RULES_FILE}”。未达标不得交付。`,
+    `其余直接安排：没有写到的由你决定${settings.entry_mode === 'sku' ? '' : '，相邻两张换角度或远近'}。`,
+    `${DRAWING_RULES}。${['图上只写给的文字', ...textRules(settings)].join('，')}。`,
+    photos.length > 0 ? '照片按文件名开头的编号找。' : '',
+    `文件名和商品资料见“${TASKS_FILE}”，做法见“${RULES_FILE}”。未达标不得交付。`,
   ].join('');
 }

@@ -1,7 +1,8 @@
 import { extname } from 'node:path';
 import { PHOTO_ROLE_NAMES, type PhotoRole } from '../../../contract/attachments.ts';
-import { type DraftAsset, type DraftSku, skuLabel } from '../../../contract/drafts.ts';
+import type { DraftAsset } from '../../../contract/drafts.ts';
 import type { LocalPromptJob } from '../../../contract/image-briefs.ts';
+import { PICTURE_EXTENSIONS } from '../../../contract/image-formats.ts';
 import { KIND_NAMES } from '../../../contract/image-suite.ts';
 import type { JobView } from '../../../contract/listing-jobs.ts';
 import { photoId, photoOfSku, photosOf, showsProduct } from '../../../contract/product-photos.ts';
@@ -39,7 +40,6 @@ const PHOTOS = '素材/附件';
 const LISTED = '素材/商品图片';
 /** Only its name tells of a file in a draft what it is for. */
 const STYLE = /参考|^风格/;
-const PICTURE = /^\.(?:png|jpe?g|webp|bmp)$/i;
 
 /**
  * The files that belong to an instruction. Whoever gets them is a stranger: of a planned product, these are its pictures only.
@@ -54,8 +54,15 @@ export function listMaterials(job: InstructedJob): ImagePromptMaterial[] {
   });
 }
 
+/** Empty for what Windows might read as something else than the end of a name. */
+export function extensionOf(name: string): string {
+  const extension = extname(name);
+  return /^\.[\da-z]{1,10}$/i.test(extension) ? extension : '';
+}
+
+/** Whoever draws can open more formats than the program, such as the photos of phones. */
 export function isPicture(file: string): boolean {
-  return PICTURE.test(extname(file));
+  return PICTURE_EXTENSIONS.includes(extname(file).slice(1).toLowerCase());
 }
 
 /** The number by which an instruction names a file. */
@@ -70,7 +77,7 @@ export function nameIn({ file }: Pick<ImagePromptMaterial, 'file'>): string {
 type Listed = Omit<ImagePromptMaterial, 'file'> & { folder: string };
 
 function fileName(number: number, { name, category }: Pick<Listed, 'name' | 'category'>): string {
-  const extension = extname(name);
+  const extension = extensionOf(name);
   const stem = fileNameFrom(name.slice(0, name.length - extension.length), 40);
   return `${String(number).padStart(2, '0')}_${[category, stem].filter(Boolean).join('_')}${extension.toLowerCase()}`;
 }
@@ -122,12 +129,4 @@ function listedImages(job: PlannedJob): Listed[] {
     sku_ids: job.form?.skus?.filter(({ image }) => image === id).map(sku => sku.id) ?? [],
     source: { of: 'listing', relative: file },
   }));
-}
-
-/** The SKUs in a photo, in words. */
-export function shownSkus({ sku_ids }: ImagePromptMaterial, skus: Pick<DraftSku, 'id' | 'value1'>[]): string {
-  return skus
-    .filter(({ id }) => sku_ids.includes(id))
-    .map(sku => skuLabel({ value2: '', ...sku }))
-    .join('、');
 }

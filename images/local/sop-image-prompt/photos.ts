@@ -29,9 +29,15 @@ export function productPhotos(materials: ImagePromptMaterial[]): ImagePromptMate
   return main ? [main, ...shown.filter(photo => photo !== main)] : [];
 }
 
-/** The main photo, and those that the seller has named after what an image says. */
-export function photosAbout(text: string, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
-  return photos.filter((photo, index) => index === 0 || isNamedIn(text, photo));
+/** Those of the product as the main photo shows it. Other ones show SKUs of other colours. */
+export function generalPhotos(photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  const shown = String(photos[0]?.sku_ids);
+  return photos.filter(({ sku_ids }) => sku_ids.length === 0 || String(sku_ids) === shown);
+}
+
+/** Those that the seller has named after what an image says. */
+export function photosNamedIn(text: string, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  return generalPhotos(photos).filter(photo => isNamedIn(text, photo));
 }
 
 export function isDetail({ category }: ImagePromptMaterial): boolean {

@@ -1,4 +1,5 @@
 import {
+  asksFor,
   BRIEF_CHOICES,
   BRIEF_LABELS,
   BRIEF_MODES,
@@ -15,6 +16,8 @@ import {
   LEFT_OPEN,
   LONGEST_BRIEF_TEXT,
   NOT_NEEDED,
+  USUAL_DETAIL,
+  USUAL_SIDE,
 } from '../../../contract/image-briefs.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -28,9 +31,6 @@ const OWN_TEXTS: [text: BriefText, mode: BriefMode][] = [
   ['main_arrangement', 'all'],
   ['detail_arrangement', 'all'],
 ];
-/** A size that nobody asks for can have been left empty. */
-const USUAL_SIDE = 1024;
-const USUAL_DETAIL = { detail_width: 750, detail_height: 1000 };
 
 /** A brief as it is stored and compared: complete, and without what its kind doesn't ask for. */
 export function settings(record: unknown = {}, mode: unknown = 'main'): ImagePromptSettings {
@@ -38,14 +38,12 @@ export function settings(record: unknown = {}, mode: unknown = 'main'): ImagePro
   const own = BRIEF_MODES.find(known => known === mode);
   if (!own || given.entry_mode !== own || given.form_version !== 2)
     throw refuse('图片入口与制作设置不一致', 400);
-  const has = { main: own === 'main' || own === 'all', sku: own === 'sku' || own === 'all' };
-  const include_detail = own === 'detail' || own === 'all';
   return {
     ...textsOf(given, own),
-    ...numbersOf(given, has, include_detail),
+    ...numbersOf(given, own),
     entry_mode: own,
     form_version: 2,
-    include_detail,
+    include_detail: asksFor('detail', own),
     common_color: flag(given.common_color),
     common_layout: flag(given.common_layout),
     format: formatOf(given.format),
@@ -76,25 +74,23 @@ function labelOf(key: string): string {
   return label ? `“${label}”` : '有一项内容';
 }
 
-function numbersOf(
-  given: Record<string, unknown>,
-  has: { main: boolean; sku: boolean },
-  include_detail: boolean,
-): Record<BriefNumber, number> {
-  const main_count = has.main ? numberOf(given.main_count, '主图张数') : 0;
-  const sku_count = has.sku ? numberOf(given.sku_count, 'SKU图张数') : 0;
-  const side = (value: unknown, isAsked: boolean, name: string, usual = USUAL_SIDE) =>
+function numbersOf(given: Record<string, unknown>, mode: BriefMode): Record<BriefNumber, number> {
+  const [hasMain, hasSku, hasDetail] = [asksFor('main', mode), asksFor('sku', mode), asksFor('detail', mode)];
+  const main_count = hasMain ? numberOf(given.main_count, '主图张数') : 0;
+  const sku_count = hasSku ? numberOf(given.sku_count, 'SKU图张数') : 0;
+  // A size that nobody asks for can have been left empty.
+  const side = (value: unknown, isAsked: boolean, name: string, usual: number = USUAL_SIDE) =>
     isAsked || isPositive(value) ? numberOf(value, name) : usual;
-  const width = side(given.width, has.main, '主图宽度');
-  const height = side(given.height, has.main, '主图高度');
+  const width = side(given.width, hasMain, '主图宽度');
+  const height = side(given.height, hasMain, '主图高度');
   return {
     ...{ main_count, sku_count, width, height },
-    sets: include_detail ? numberOf(given.sets, '详情图套数') : 1,
-    slice_height: include_detail && given.slice_height ? numberOf(given.slice_height, '切片高度') : 0,
-    sku_width: side(given.sku_width ?? width, has.sku, 'SKU图宽度'),
-    sku_height: side(given.sku_height ?? height, has.sku, 'SKU图高度'),
-    detail_width: side(given.detail_width, include_detail, '详情图宽度', USUAL_DETAIL.detail_width),
-    detail_height: side(given.detail_height, include_detail, '详情图高度', USUAL_DETAIL.detail_height),
+    sets: hasDetail ? numberOf(given.sets, '详情图套数') : 1,
+    slice_height: hasDetail && given.slice_height ? numberOf(given.slice_height, '切片高度') : 0,
+    sku_width: side(given.sku_width ?? width, hasSku, 'SKU图宽度'),
+    sku_height: side(given.sku_height ?? height, hasSku, 'SKU图高度'),
+    detail_width: side(given.detail_width, hasDetail, '详情图宽度', USUAL_DETAIL.width),
+    detail_height: side(given.detail_height, hasDetail, '详情图高度', USUAL_DETAIL.height),
   };
 }
 

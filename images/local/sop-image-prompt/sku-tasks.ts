@@ -1,22 +1,21 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
-import { fileNameFrom } from '../../../platform/files.ts';
 import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
 import { shownNote } from './extras.ts';
+import { fileNameOf } from './file-names.ts';
+import type { ImagePromptMaterial } from './materials.ts';
 import { wantedSkus } from './named-skus.ts';
-import { isDetail, ownPhotos } from './photos.ts';
+import { generalPhotos, isDetail, ownPhotos } from './photos.ts';
 import { priceAlone, pricesOf, type ToldPrice } from './prices.ts';
 import { themeOf } from './subjects.ts';
 import type { ImageTask, TaskGroup } from './tasks.ts';
 import type { ToldProduct, ToldSku } from './told-product.ts';
 
-const COMMON_OF_SKUS =
-  '每张只画一个SKU，款式和颜色照它的照片，整件入画，背景素净；各张的角度、大小和光线一致；没写件数的照照片；写了但照片没拍到的东西不画，由文字说明';
-const NO_OWN_PHOTOS = '这些SKU没有单独的照片：外形照写明的照片，颜色和规格照文字';
-const NO_OWN_PHOTO = '没有单独的照片：外形照这张，颜色和规格照文字';
+const COMMON =
+  '每张只画一个SKU，照片里拍了几款的只画这一款。这一款有的东西，照片拍到的按件数画，件数多时画一部分；没拍到的不画，只写字。和别的SKU不同的地方最显眼，画不出差别的把文字写大。各张的角度、光线和比例一致';
+const COMMON_ALONE = '整件入画；里面有的东西，照片拍到的都画，没拍到的不画';
+const NO_OWN_PHOTO = '没有单独照片的SKU照写明的照片画，文字写了别的颜色才换颜色';
 
-/** Nobody draws or counts so many screws. */
-const MANY = /(?:[3-9]\d|\d{3,})\s*[个件颗粒片枚只支根条张抽]/;
 const SEVERAL = /[、，,+＋]/;
 
 /** Buyers compare these images with each other, so all of them are described together. */
@@ -28,37 +27,37 @@ export function skuGroup(
   const { sku_count, sku_targets, show_name } = settings;
   const skus = wantedSkus(product.skus, sku_targets) ?? product.skus;
   const photos = new Map(skus.map(sku => [sku, ownPhotos(sku, product.photos)]));
-  const hasPhotos = [...photos.values()].some(({ length }) => length > 0);
   const note = shownNote(settings);
-  // With a single SKU, every photo shows it.
+  // Nobody has to choose it, and every photo shows it.
   const isAlone = product.skus.length === 1;
-  const isKnown = hasPhotos || isAlone || product.photos.length === 0;
+  const isClear =
+    isAlone || product.photos.length === 0 || [...photos.values()].every(({ length }) => length > 0);
   return {
     kind: 'sku',
-    common: isKnown ? COMMON_OF_SKUS : `${COMMON_OF_SKUS}；${NO_OWN_PHOTOS}`,
+    common: isAlone ? COMMON_ALONE : isClear ? COMMON : `${COMMON}。${NO_OWN_PHOTO}`,
     tasks: skus.map((sku, index): ImageTask => {
       const own = photos.get(sku) ?? [];
       const planned = product.images.find(({ kind, sku_ids }) => kind === 'sku' && sku_ids.includes(sku.id));
       const texts = planned ? linesOf(planned.copy) : [];
       const told = [
-        sku.contents && contentsPicture(sku),
-        hasPhotos && own.length === 0 && NO_OWN_PHOTO,
+        sku.contents && `这一款有${sku.contents}`,
         planned?.manual_theme && themeOf(planned.manual_theme),
       ];
       return {
         place: sku.name || sku.code,
-        file: fileNameFrom(`SKU图_${sku.code || String(index + 1).padStart(2, '0')}`),
+        file: fileNameOf('sku', sku.code || String(index + 1).padStart(2, '0'), settings),
         title: '',
         picture: told.filter(Boolean).join('；'),
         words: [
           ...(show_name === '是' ? [product.name] : []),
-          ...(texts.length > 0 ? texts : [sku.text].filter(text => text !== '')),
+          ...(texts.length > 0 ? texts : [sku.text]).filter(
+            text => text !== '' && !(isAlone && text === sku.text),
+          ),
           ...(isSet(sku) ? [sku.contents] : []),
           ...pricesOf(sku, prices).map(price => priceAlone(price, sku)),
           ...note,
         ],
-        // A detail doesn't show the whole product.
-        photos: own.every(isDetail) ? [...new Set([...product.photos.slice(0, 1), ...own])] : own,
+        photos: photosFor(sku, own, product),
       };
     }),
     ...(sku_count > 1 && {
@@ -67,14 +66,11 @@ export function skuGroup(
   };
 }
 
-function contentsPicture(sku: ToldSku): string {
-  if (MANY.test(sku.contents)) return `里面有${sku.contents}，不用画全，样子照照片`;
-  return `画出${sku.contents}${isOnePiece(sku) ? '' : '，一件不多、一件不少'}`;
-}
-
-/** "鱼竿1支". */
-function isOnePiece({ contents }: ToldSku): boolean {
-  return /^\D*1\D*$/.test(contents) && !SEVERAL.test(contents);
+function photosFor(sku: ToldSku, own: ImagePromptMaterial[], { photos }: ToldProduct): ImagePromptMaterial[] {
+  if (own.length > 0 && !own.every(isDetail)) return own;
+  // A detail doesn't show the whole product, and one photo seldom shows all of a set.
+  const others = own.length === 0 && SEVERAL.test(sku.contents) ? generalPhotos(photos) : own;
+  return [...new Set([...photos.slice(0, 1), ...others])];
 }
 
 /** Buyers choose between sets by what is in them. */

@@ -58,7 +58,9 @@ export async function requireUnchanged(files: SourceFile[], known: KnownDigests)
   }
 }
 
-export function changed({ name, path }: Pick<SourceFile, 'name' | 'path'>): Refusal {
+export function changed({ name, path, source }: SourceFile): Refusal {
   const reason = existsSync(path) ? `原素材已变化：${name}` : `找不到原素材：${name}`;
-  return refuse(`${reason}。请重新添加这个文件，再预览`);
+  // Nothing can be taken out of a draft.
+  const otherwise = source.of === 'draft' ? '；如果已经没有它，请新建草稿' : '';
+  return refuse(`${reason}。请重新添加这个文件，再预览${otherwise}`);
 }

@@ -1,113 +1,145 @@
+import { factPieces, fitsLine } from '../../../contract/fact-pieces.ts';
 import {
   DETAIL_TITLES,
   type DetailType,
+  type ImageRole,
   type ImageSlot,
   KIND_NAMES,
   type ThemeKind,
 } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
-import { directionOf } from '../../design/sop-image-director/compositions.ts';
 import { isName } from '../../design/sop-image-director/messages.ts';
-import { pictureOf } from '../../design/sop-image-director/pictures.ts';
+import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { type ImagePromptMaterial, numberOf } from './materials.ts';
+import { generalPhotos, photosNamedIn } from './photos.ts';
+import type { ToldProduct } from './told-product.ts';
 
-/** What an image shows, in the words of somebody who briefs a designer. */
-export interface Subject {
+/** What an image is about. */
+export interface Idea {
+  role: ImageRole;
   title: string;
+  lines: string[];
+  /** Where these are missing, they follow from the role and the lines. */
+  picture?: string;
+  photos?: ImagePromptMaterial[];
+  is_planned?: boolean;
+  /** Where its texts stand that aren't known here. */
+  text_source?: string;
+}
+
+/** One image, in the words of somebody who briefs a designer. */
+export interface Subject extends Pick<Idea, 'title' | 'text_source'> {
   picture: string;
-  /** Where things stand in it. */
-  layout?: string;
   /** Exactly these stand on it. */
   words: string[];
+  photos: ImagePromptMaterial[];
 }
+
+/** How a silent motor or a waistband is shown, only a designer with the photos knows. */
+const OPEN = '商品占大半画面，让人一眼明白这句话';
+const WHOLE = '整件商品入画，最好认的一面朝着镜头';
+const PICTURES: Partial<Record<ImageRole, string>> = {
+  material: '近景，看得清表面的纹理和做工',
+  dimensions: '整件商品摆正，文字在旁边一行一条',
+  specification: '整件商品在一侧，文字在另一侧一行一条',
+  steps: '一句话一格，按先后排',
+  package: '照片里有的平放开，互不遮挡',
+  notice: '文字为主，一行一条；商品放在一角',
+};
+/** For these, the main photo may not show what they are about. */
+const SEARCHED: ImageRole[] = ['material', 'steps', 'package'];
 
 /** Such as 平台/标准主图. */
 const BEFORE_NAME = /^.*\//;
-/** With these, a planned picture begins. The designer reads them after it. */
-const QUOTED = /^“.*?”：/s;
+/** A longer text is read in several lines. In characters. */
+const LONGEST_IN_ONE = 12;
+/** "上班" is a scene and no headline. */
+const LONGEST_SCENE = 6;
 
-const HERO = '商品完整入画，最好认的一面朝着镜头，底部一道柔和的自然阴影';
-const GROUNDS: Record<string, Pick<Subject, 'title' | 'picture'>> = {
-  '#ffffff': { title: '标准主图', picture: `${HERO}；占画面七成左右，背景纯白` },
-  // Some suites have both. The second one isn't the first one again.
-  '#f5f5f5': { title: '浅灰底主图', picture: `${HERO}；比白底那张更近，几乎占满画面，背景浅灰` },
+export function subjectOf(idea: Idea, { photos }: ToldProduct): Subject {
+  const { title, text_source, picture, photos: chosen } = idea;
+  const usual = usualSubject(idea, photos);
+  return { ...usual, title, text_source, picture: picture ?? usual.picture, photos: chosen ?? usual.photos };
+}
+
+function usualSubject({ role, lines }: Idea, photos: ImagePromptMaterial[]): Omit<Subject, 'title'> {
+  const { [role]: picture } = PICTURES;
+  const main = photos.slice(0, 1);
+  if (lines.length === 0) return { picture: picture ?? WHOLE, words: [], photos: main };
+  if (role === 'usage' && lines.every(({ length }) => length <= LONGEST_SCENE))
+    return { picture: `画出这个使用场景：${lines.join('、')}`, words: [], photos: main };
+
+  const [line = '', ...others] = lines;
+  const words = others.length === 0 && !fitsLine(line, LONGEST_IN_ONE) ? factPieces(line) : lines;
+  if (picture && !SEARCHED.includes(role)) return { picture, words, photos: main };
+  const named = photosNamedIn(lines.join(), photos);
+  if (named.length === 0) return { picture: picture ?? OPEN, words, photos: generalPhotos(photos) };
+  const place = `让照片 ${named.map(numberOf).join('、')} 拍到的那一处最显眼`;
+  return { picture: picture ?? place, words, photos: [...new Set([...main, ...named])] };
+}
+
+const THEMES: Record<ThemeKind, ImageRole> = {
+  scene: 'usage',
+  product_detail: 'detail',
+  selling_point: 'benefit',
+  function_value: 'benefit',
 };
-const THEMES: Record<ThemeKind, Pick<Subject, 'title' | 'picture'>> = {
-  scene: {
-    title: '使用场景',
-    picture: '商品放在文字说到的场景里，占画面一半以上，大小和周围的东西相称；背景虚化',
-  },
-  product_detail: { title: '商品细节', picture: '近景，文字说到的地方朝着镜头，看得清纹理和做工' },
-  selling_point: {
-    title: '卖点',
-    picture: '商品占画面最大的一块，文字说到的地方看得清；背景素净，文字放在空白一侧',
-  },
-  function_value: { title: '用处', picture: '商品正在使用，不看文字也能看出它好在哪里' },
+const DETAILS: Record<DetailType, ImageRole> = {
+  ...{ D1: 'hero', D2: 'benefit', D3: 'usage', D4: 'detail' },
+  ...{ D5: 'comparison', D6: 'steps', D7: 'material', D8: 'package' },
 };
-const DETAILS: Record<DetailType, string> = {
-  D1: '整件商品完整入画，摆在中间偏下，标题放在上方的空白里',
-  D2: '商品占画面一半，文字一条一行排在旁边，不压住商品',
-  D3: '商品放在文字说到的场景里，大小和周围的东西相称',
-  D4: '文字说到的细节占大半画面，看得清纹理和接缝；角上放一小格整件商品',
-  D5: '各个规格并排，文字写在各自下方；大小的差别照规格上的数字',
-  D6: '一步一格，从左到右、从上到下；每格只做一个动作，文字写在自己那一格',
-  D7: '商品表面的近景，文字用细线指到它说的部位；看不见的用料只写名称，不另摆原料',
-  D8: '把包装里的东西摆开，一件不多、一件不少；售后文字另起一段',
-};
+const SPECS = '各个规格并排，文字写在各自下方；大小的差别照规格上的数字';
 const T1 = '上半部分是整件商品，下半部分并排三格小图，每格配一句文字；最下面一行是总结';
 
-/** The planning program writes these for itself and for models. A designer gets what can be drawn. */
-const DRAWABLE: Readonly<Record<string, string>> = {
-  diagonal_action: '动作从画面一角伸向对角，手和商品碰到的地方看得清',
-  whole_and_close_up: '整件商品在一侧，放大的一处在另一侧',
-  evidence_focus: '画面只突出一处，文字紧挨着它',
-  structure_trace: '文字用细线指到它说的部位；不把商品拆开画',
-  state_pair: '两个状态左右并排，大小、角度和光线都一样',
-  grouped_parts: '大件放中间，小件挨着它摆；不加赠品',
-};
-
 /** A planned image for somebody who has only the photos. */
-export function subjectOf(image: ImageSlot, materials: ImagePromptMaterial[]): Subject {
-  const words = linesOf(image.copy);
-  const { manual_theme } = image;
-  const subject = { ...shown(image, words, materials), words };
-  if (!manual_theme) return subject;
-  return { ...subject, picture: `${subject.picture}；${themeOf(manual_theme)}`, layout: '' };
+export function plannedIdea(image: ImageSlot, product: ToldProduct): Idea {
+  const { reference_ids, manual_theme, copy, recipe } = image;
+  const main = recipe?.planning_primary_asset_id ?? image.planning_primary_asset_id ?? product.photos[0]?.id;
+  const planned = product.materials.filter(({ id }) => reference_ids.includes(id));
+  const about = aboutOf(image, product);
+  // A headline such as “使用场景” says nothing.
+  const lines = linesOf(copy).filter(line => line !== product.name && line !== about.title);
+  return {
+    ...{ ...about, lines, is_planned: true },
+    ...(manual_theme && { picture: themeOf(manual_theme) }),
+    // The main photo is taken for all images, and any other one was chosen for this one.
+    ...(planned.some(({ id }) => id !== main) && { photos: planned }),
+  };
 }
 
-/** What the seller wants for an image counts more than its planned layout. */
 export function themeOf(theme: string): string {
-  return `构图按这个想法：${theme}`;
+  return `按这个想法画：${theme}`;
 }
 
-function shown(image: ImageSlot, words: string[], materials: ImagePromptMaterial[]): Omit<Subject, 'words'> {
-  const { kind, order, image_type, recipe = {}, role_label = KIND_NAMES[kind] } = image;
+function aboutOf(image: ImageSlot, { materials }: ToldProduct): Omit<Idea, 'lines'> {
+  const { kind, image_type, recipe = {}, role_label = KIND_NAMES[kind] } = image;
   const { design, detail_type, theme_kind, template_id, background = '', cards = [] } = recipe;
-  if (design) {
-    const { visual_goal, role, framework } = design;
-    const picture = visual_goal ?? pictureOf(kind, order, role, { role, lines: words, facts: [], keys: [] });
+  const title = role_label.replace(BEFORE_NAME, '');
+  if (design && isName(design.evidence_binding)) return { role: 'hero', title: '商品总览' };
+  // Designers know no “营销主图”.
+  if (design?.role === 'marketing_hero') return { role: 'benefit', title: ROLE_LABELS.benefit };
+  if (design) return { role: design.role, title };
+  if (detail_type)
     return {
-      title: isName(design.evidence_binding) ? '商品总览' : role_label.replace(BEFORE_NAME, ''),
-      picture: ofText(picture.replace(QUOTED, '')),
-      layout: ofText(DRAWABLE[framework.id] ?? directionOf(framework) ?? ''),
+      ...{ role: DETAILS[detail_type], title: DETAIL_TITLES[detail_type] },
+      ...(detail_type === 'D5' && { picture: SPECS }),
+    };
+  if (theme_kind) return { role: THEMES[theme_kind], title: ROLE_LABELS[THEMES[theme_kind]] };
+  if (template_id === 'T1') {
+    const shown = cards.flatMap(({ asset_id }) => materials.filter(({ id }) => id === asset_id));
+    const order =
+      shown.length === cards.length ? `；三格从左到右照照片 ${shown.map(numberOf).join('、')}` : '';
+    return {
+      role: 'marketing_hero',
+      title: '营销主图',
+      picture: `${T1}${order}`,
+      ...(order && { photos: shown }),
     };
   }
-  if (detail_type) return { title: DETAIL_TITLES[detail_type], picture: DETAILS[detail_type] };
-  if (theme_kind) return THEMES[theme_kind];
-  if (template_id === 'T1') {
-    const numbers = cards.flatMap(({ asset_id }) =>
-      materials.filter(({ id }) => id === asset_id).map(numberOf),
-    );
-    const layout = numbers.length === cards.length ? `三格从左到右照照片 ${numbers.join('、')}` : '';
-    return { title: '营销主图', picture: T1, layout };
+  if (image_type === 'standard_hero') {
+    const isGrey = background === '#f5f5f5';
+    const picture = `${WHOLE}；背景${isGrey ? '浅灰，商品几乎占满画面' : '纯白'}`;
+    return { role: 'hero', title: isGrey ? '浅灰底主图' : '标准主图', picture };
   }
-  if (image_type === 'standard_hero') return GROUNDS[background] ?? (GROUNDS['#ffffff'] as Subject);
-  return { title: role_label, picture: image.scene };
-}
-
-/** A planned picture speaks of "说到的地方", and a use is named only by its text. Here, the text comes after the picture. */
-function ofText(picture: string): string {
-  return picture
-    .replace(/(?<!文字|话)说到的/g, '文字说到的')
-    .replace('商品正派上用场', '商品正用在文字说的场合');
+  return { role: 'benefit', title, picture: image.scene };
 }

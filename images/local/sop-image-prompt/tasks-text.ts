@@ -1,11 +1,21 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { KIND_NAMES } from '../../../contract/image-suite.ts';
-import { introduction, photosLine, photoTexts, sentence, sizeOf } from './instruction.ts';
+import {
+  DRAWING_RULES,
+  introduction,
+  photosLine,
+  photoTexts,
+  RULES_FILE,
+  sentence,
+  sizeOf,
+  wordsText,
+} from './instruction.ts';
 import { type ImagePromptMaterial, nameIn } from './materials.ts';
 import { type ImageTask, type TaskGroup, unitOf } from './tasks.ts';
 import { textRules } from './templates.ts';
+import { newTo } from './told-ideas.ts';
 import type { ToldProduct } from './told-product.ts';
-import type { Wish } from './wishes.ts';
+import { backgroundOf, type Wish } from './wishes.ts';
 
 type Chapter = [title: string, lines: string[]];
 
@@ -18,18 +28,21 @@ export function tasksText(
 ): string {
   const { name, materials, skus, facts } = product;
   const isToldOfSkus = settings.entry_mode !== 'main' && !groups.some(({ kind }) => kind === 'sku');
+  const benefits = newTo(facts, settings.benefits).join('；');
   const chapters: Chapter[] = [
     [
       '要做什么',
       [
         introduction(product, groups, settings),
         photosLine(product, settings),
-        `${sentence(textRules(settings))}只有写在“文字”后面的才写到图上，引号不写。`,
+        `${DRAWING_RULES}。没有写到的都由你定。`,
+        `${['图上只写每张“文字”一行给的字，引号不写', ...textRules(settings)].join('，')}。`,
+        `画图看这一份和“素材”文件夹，交付前照“${RULES_FILE}”核对。其余文件内容相同，给图片工具用。`,
       ],
     ],
-    ['附带的文件，都在“素材”文件夹里', materials.map(material => materialLine(material, product))],
     // Behind dozens of images, nobody would read it before drawing the first one.
-    ['对所有图片的要求', wishes.map(([label, text]) => `${label}：${text}`)],
+    ['卖家的要求，和别处不一致时以这里为准', wishes.map(([label, text]) => `${label}：${text}`)],
+    ['附带的文件，都在“素材”文件夹里', materials.map(material => materialLine(material, product))],
     ...groups.map((group): Chapter => groupChapter(group, settings)),
     [
       '有哪些SKU',
@@ -38,18 +51,27 @@ export function tasksText(
         : [],
     ],
     [
-      '已核实的商品资料，画图时参考',
-      facts.map(({ field, value, only }) => {
-        const limit = only.length > 0 ? `（只有${only.map(sku => sku.name || sku.code).join('、')}）` : '';
-        return `${field}：${value}${limit}`;
-      }),
+      '商品资料，只用来看懂商品',
+      [
+        ...facts.map(({ field, value, only }) => {
+          const limit = only.length > 0 ? `（只有${only.map(sku => sku.name || sku.code).join('、')}）` : '';
+          return `${field}：${value}${limit}`;
+        }),
+        ...backgroundOf(settings).map(([label, text]) => `${label}：${text}`),
+        ...(benefits ? [`卖点：${benefits}`] : []),
+      ],
     ],
   ];
   const filled = chapters.filter(([, lines]) => lines.length > 0);
   return [
     `${name}：逐张要求`,
-    ...filled.map(([title, lines], index) => [`${index + 1}. ${title}`, ...lines].join('\n')),
+    ...filled.map(([title, lines], index) => [`${index + 1}. ${title}`, ...lines.map(inOneBlock)].join('\n')),
   ].join('\n\n');
+}
+
+/** What the seller has typed can have lines of its own, and numbers before them. They aren't chapters. */
+function inOneBlock(line: string): string {
+  return line.replaceAll('\n', '\n　　');
 }
 
 function materialLine(material: ImagePromptMaterial, { skus }: ToldProduct): string {
@@ -64,7 +86,7 @@ function materialLine(material: ImagePromptMaterial, { skus }: ToldProduct): str
 }
 
 function groupChapter({ kind, common, tasks, rest }: TaskGroup, settings: ImagePromptSettings): Chapter {
-  const { format, file_naming, main_count, sku_count } = settings;
+  const { format, main_count, sku_count } = settings;
   const counts = {
     main: `${main_count} 张，每张 `,
     sku: `${tasks.length} 个SKU，各 ${sku_count} 张，每张 `,
@@ -74,23 +96,20 @@ function groupChapter({ kind, common, tasks, rest }: TaskGroup, settings: ImageP
     `${KIND_NAMES[kind]}（${counts[kind]}${sizeOf(kind, settings)}）`,
     [
       ...(common ? [sentence(common)] : []),
-      ...tasks.flatMap(task => taskLines(task, file_naming ? '' : format.toLowerCase())),
+      ...tasks.flatMap(task => taskLines(task, format.toLowerCase())),
       ...(rest ? ['', sentence(rest)] : []),
     ],
   ];
 }
 
-function taskLines(
-  { place, file, title, picture, layout, words, photos }: ImageTask,
-  ending: string,
-): string[] {
+function taskLines(task: ImageTask, ending: string): string[] {
+  const { place, file, title, picture, photos } = task;
   return [
     '',
     `【${[place, title].filter(Boolean).join(' ')}】`,
     ...(picture ? [`画面：${sentence(picture)}`] : []),
-    ...(layout ? [`构图：${sentence(layout)}`] : []),
-    `文字：${words.length > 0 ? words.map(word => `“${word}”`).join(' ') : '不加文字'}`,
+    `文字：${wordsText(task).replace('文字', '')}`,
     ...photoTexts(photos, nameIn),
-    ...(file && ending ? [`文件名：${file}.${ending}`] : []),
+    ...(file ? [`文件名：${file}.${ending}`] : []),
   ];
 }

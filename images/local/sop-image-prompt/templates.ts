@@ -3,17 +3,19 @@ import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { readIfPresent } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { isSliced } from './tasks.ts';
 
-/** How images are made that sell, in general: one for main and SKU images, and one for detail images. */
+/** How images are made that sell, in general. What is about long detail images alone stands in a template of its own. */
 export type TemplateKind = 'main' | 'detail';
 
 /** Of the files that come with the program. With other texts, nobody would know what was agreed with whoever draws. */
 export const hashes: Readonly<Record<TemplateKind, string>> = {
-  main: '2fc7e87349c9a37833cea4229ae1cdb2e180533cd615eda2c1721b5daa2b19a0',
-  detail: 'a35f45d0c43fa2e25c80a4d1a37d57c6b602ebdace8be4dcfdd2bdd4ad90f7b4',
+  main: 'ffe15599908856be692a83dccb0516770867720cbc1d3a240f601dad8a9627f4',
+  detail: 'dbdac779272f81b0d1c5aa9b22f0ff3248ecf53f4fb0a080f251bc2f6b473d00',
 };
 
 const FORMAT_PLACE = '【格式】';
+const DETAIL_PLACE = '【详情图】\n';
 
 export async function readTemplate(resources: string, kind: TemplateKind): Promise<string> {
   const bytes = await readIfPresent(join(resources, 'image-prompts', `${kind}.md`));
@@ -23,14 +25,18 @@ export async function readTemplate(resources: string, kind: TemplateKind): Promi
   return bytes.toString();
 }
 
-/** The template as it holds for one brief: without the parts about images that nobody asks for. */
-export function filledTemplate(text: string, settings: ImagePromptSettings): string {
-  const { main_count, sku_count } = settings;
-  const withMain = withPart(text, '主图', main_count > 0);
-  return withPart(withMain, 'SKU图', sku_count > 0).replace(
-    FORMAT_PLACE,
-    () => `格式${settings.format}，${textRules(settings)}`,
-  );
+/** The templates as they hold for one brief: without the parts about images that nobody asks for. */
+export function filledTemplate(main: string, detail: string, settings: ImagePromptSettings): string {
+  const { main_count, sku_count, format } = settings;
+  const wanted: [part: string, isWanted: boolean][] = [
+    ['主图', main_count > 0],
+    ['SKU图', sku_count > 0],
+    ['切片', isSliced(settings)],
+  ];
+  const whole = main.replace(DETAIL_PLACE, () => detail);
+  return wanted
+    .reduce((text, [part, isWanted]) => withPart(text, part, isWanted), whole)
+    .replace(FORMAT_PLACE, () => [`格式${format}`, ...textRules(settings)].join('，'));
 }
 
 /** Two lines of the template enclose a part. */
@@ -39,11 +45,7 @@ function withPart(text: string, name: string, isWanted: boolean): string {
   return text.replace(part, (_, inner) => (isWanted ? inner : ''));
 }
 
-export function textRules({ show_price, show_name, quantity_mode, entry_mode }: ImagePromptSettings): string {
-  const prices = entry_mode === 'main' ? '只使用已核实的商品价格与计价单位' : '只使用已核实且与SKU对应的价格';
-  return [
-    show_price === '是' ? prices : '不写价格',
-    show_name === '是' ? '产品名称只写在注明的图上' : '不写产品名称',
-    quantity_mode === '指定文字' ? '数量说明使用指定文字' : '不写数量脚注',
-  ].join('，');
+/** Where one of them is wanted, it stands among the texts of its images. */
+export function textRules({ show_price, show_name }: ImagePromptSettings): string[] {
+  return [...(show_price === '是' ? [] : ['不写价格']), ...(show_name === '是' ? [] : ['不写产品名称'])];
 }

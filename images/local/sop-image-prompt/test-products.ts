@@ -27,12 +27,7 @@ export function draft(name: string, photos: string[], skus: [string, string][] =
     },
     preparation: {
       ...{ name, revision: 1, facts: [] },
-      attachments: photos.map((photo, index) => ({
-        id: photo,
-        name: photo,
-        file: `${index}.jpg`,
-        sha256: photo,
-      })),
+      attachments: photos.map(photo => ({ id: photo, name: photo, file: photo, sha256: photo })),
     },
   };
 }

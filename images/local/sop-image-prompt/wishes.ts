@@ -1,4 +1,3 @@
-import { factSentences } from '../../../contract/fact-pieces.ts';
 import {
   BRIEF_LABELS,
   type ImagePromptSettings,
@@ -8,8 +7,8 @@ import {
   STYLE_LEFT_OPEN,
 } from '../../../contract/image-briefs.ts';
 import { shownNote, shownPrices } from './extras.ts';
+import { isNameExample } from './file-names.ts';
 import { wantedSkus } from './named-skus.ts';
-import type { TaskGroup } from './tasks.ts';
 import type { ToldProduct } from './told-product.ts';
 
 export const COMMON_COLOR = '整套图片用同一组颜色：底色不超过两种，强调色只用一种，文字和底色反差清楚';
@@ -17,9 +16,6 @@ export const COMMON_LAYOUT = '整套图片的标题位置、字体和留白一�
 
 /** A longer one would bury what stands behind it. In characters. */
 const LONGEST_APPEARANCE = 150;
-/** An image says “牛津布”, and the selling point “材质：牛津布”. */
-const LABEL = /^[^：]{1,6}：/;
-const BETWEEN_PIECES = /[\n。；;，,、·/｜|！!]+/;
 
 /** Then it stands in the first sentence. Sellers can type any. */
 export function isShort(platform: string): boolean {
@@ -30,35 +26,21 @@ export type Wish = [label: string, text: string];
 
 /** What mustn't change stands beside the photo of the product, as long as it is short. */
 export function shortAppearance({ appearance = '' }: ImagePromptSettings): string {
-  const text = appearance.replace(/\s*\n\s*/g, '；').replace(/[。；]+$/, '');
-  return [...text].length <= LONGEST_APPEARANCE ? text : '';
+  if ([...appearance].length > LONGEST_APPEARANCE) return '';
+  return appearance.replace(/\s*\n\s*/g, '；').replace(/[。；]+$/, '');
 }
 
-/** What the seller has said beside the images themselves, the most important first. What the images say already isn't repeated. */
-export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, groups: TaskGroup[]): Wish[] {
+/** What the seller has said beside the images themselves, the most important first. */
+export function wishesOf(settings: ImagePromptSettings, product: ToldProduct): Wish[] {
   const { sku_targets, sku_color, style, arrangement_mode, common_color, common_layout } = settings;
   const { platform = '', price_details, quantity_text } = settings;
   const label = BRIEF_LABELS;
   const isOpenTarget = /^全部/.test(sku_targets ?? '') || wantedSkus(product.skus, sku_targets);
-  const described: [string, string | undefined][] = [
-    ['展示角度', chosenText(settings.angles, settings.angles_custom)],
-    ['目标人群与场景', settings.audience],
-    ['已核实的卖点', settings.benefits],
-    [label.usage, settings.usage],
-    [label.problem, settings.problem],
-    ['规格', settings.specifications],
-    ['每个SKU的供货内容', settings.contents],
-  ];
-  const said = saidIn(product, groups);
-  const unsaid = (text = '') => {
-    const isNew = (sentence: string) =>
-      sentence
-        .replace(LABEL, '')
-        .split(BETWEEN_PIECES)
-        .some(piece => piece.trim() !== '' && !said.has(piece.trim()));
-    const sentences = factSentences(text);
-    return sentences.every(isNew) ? text : sentences.filter(isNew).join('；');
-  };
+  const supplement = (text = '') =>
+    text
+      .split('\n')
+      .filter(line => !product.skus.some(({ code }) => line.startsWith(`${code}｜`)))
+      .join('；');
   const all: [string, string | undefined][] = [
     [label.appearance, shortAppearance(settings) ? '' : settings.appearance],
     ['注意和不能宣传的内容', settings.restrictions],
@@ -73,7 +55,8 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, gr
       settings.quantity_mode === '指定文字' && shownNote(settings).length === 0 ? quantity_text : '',
     ],
     ['SKU图只做', isOpenTarget ? '' : sku_targets],
-    [label.photo_notes, settings.photo_notes],
+    // “第2张” is a photo there, and no image.
+    ['附带照片的说明', settings.photo_notes],
     [label.spec_notes, settings.spec_notes],
     [label.reference_notes, settings.reference_notes],
     [label.style, style === STYLE_LEFT_OPEN ? '' : style],
@@ -90,22 +73,28 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct, gr
     [label.detail_arrangement, arrangement_mode === '不同' ? settings.detail_arrangement : ''],
     ['共同配色要求', common_color ? COMMON_COLOR : ''],
     ['共同构图要求', common_layout ? COMMON_LAYOUT : ''],
-    ...described.map(([label, text]): [string, string] => [label, unsaid(text)]),
+    ['展示角度', chosenText(settings.angles, settings.angles_custom)],
+    ['SKU规格补充', supplement(settings.specifications)],
+    ['SKU供货补充', supplement(settings.contents)],
     [label.platform, isShort(platform) ? '' : platform],
-    [label.file_naming, settings.file_naming],
+    [label.file_naming, isNameExample(settings.file_naming) ? '' : settings.file_naming],
     [label.save_location, settings.save_location],
     [label.delivery_time, settings.delivery_time],
   ];
-  return all.filter((wish): wish is Wish => Boolean(wish[1]) && wish[1] !== LEFT_OPEN);
+  return filled(all);
 }
 
-function saidIn({ skus }: ToldProduct, groups: TaskGroup[]): ReadonlySet<string> {
-  const texts = [
-    ...groups.flatMap(({ tasks }) => tasks.flatMap(({ title, words }) => [title, ...words])),
-    ...skus.flatMap(({ code, name, contents }) => [code, name, contents]),
-  ];
-  const pieces = texts.flatMap(text => [text, ...text.split(BETWEEN_PIECES)]);
-  return new Set(pieces.flatMap(text => [text.trim(), text.replace(LABEL, '').trim()]));
+/** What helps to understand the product, and asks for nothing. */
+export function backgroundOf({ audience, usage, problem }: ImagePromptSettings): Wish[] {
+  return filled([
+    ['目标人群与场景', audience],
+    [BRIEF_LABELS.usage, usage],
+    [BRIEF_LABELS.problem, problem],
+  ]);
+}
+
+function filled(wishes: [string, string | undefined][]): Wish[] {
+  return wishes.filter((wish): wish is Wish => Boolean(wish[1]) && wish[1] !== LEFT_OPEN);
 }
 
 function chosenText(choices: string[], own = ''): string {

@@ -1,11 +1,15 @@
 import type { ReactNode } from 'react';
-import { LONGEST_BRIEF_TEXT, LONGEST_DRAFT_NAME, type LocalForm } from '../../../contract/image-briefs.ts';
+import {
+  asksFor,
+  LONGEST_BRIEF_TEXT,
+  LONGEST_DRAFT_NAME,
+  type LocalForm,
+} from '../../../contract/image-briefs.ts';
 import { type BriefFields, BriefText, FieldRow, LongText } from './fields.tsx';
 import { Section } from './section.tsx';
 import { Sizes } from './sizes.tsx';
 import { Style } from './style.tsx';
 import {
-  asksForSkus,
   limitsSummary,
   materialsSummary,
   productSummary,
@@ -88,7 +92,7 @@ function LocalFields({ mode, locked, local }: BriefFields & { local: NonNullable
         disabled={locked}
         send={name => change({ name })}
       />
-      {asksForSkus(mode) && (
+      {asksFor('sku', mode) && (
         <LongText
           label="SKU"
           example="每行一个SKU：规格｜实际供货内容或数量"

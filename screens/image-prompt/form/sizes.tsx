@@ -1,15 +1,12 @@
 import { Checkbox, Select } from 'antd';
-import { IMAGE_FILE_FORMATS } from '../../../contract/image-briefs.ts';
+import { asksFor, IMAGE_FILE_FORMATS, USUAL_DETAIL } from '../../../contract/image-briefs.ts';
 import { type BriefFields, BriefText, FieldRow, NumberField, OneOfOrOwn } from './fields.tsx';
 
 const PLATFORMS = ['拼多多', '淘宝／天猫', '抖音', '京东'];
-/** Of one part of a long image */
-const USUAL_SLICE = 1000;
 
 /** Where the images are used, how many there are, and how large. */
 export function Sizes(fields: BriefFields) {
   const { mode, values, change, locked } = fields;
-  const has = (own: typeof mode) => mode === own || mode === 'all';
   return (
     <>
       <OneOfOrOwn {...fields} field="platform" options={PLATFORMS} own="其他" />
@@ -23,14 +20,14 @@ export function Sizes(fields: BriefFields) {
           onChange={format => change({ format })}
         />
       </FieldRow>
-      {has('main') && (
+      {asksFor('main', mode) && (
         <FieldRow label="主图尺寸与张数">
           <NumberField {...fields} field="main_count" label="主图张数" /> 张，宽
           <NumberField {...fields} field="width" label="主图宽度" /> 高
           <NumberField {...fields} field="height" label="主图高度" /> 像素
         </FieldRow>
       )}
-      {has('sku') && (
+      {asksFor('sku', mode) && (
         <>
           <FieldRow label="SKU图尺寸与张数">
             每个SKU <NumberField {...fields} field="sku_count" label="SKU图张数" /> 张，宽
@@ -40,7 +37,7 @@ export function Sizes(fields: BriefFields) {
           <BriefText {...fields} field="sku_targets" />
         </>
       )}
-      {has('detail') && (
+      {asksFor('detail', mode) && (
         <FieldRow label="详情图尺寸与套数">
           <NumberField {...fields} field="sets" label="详情图套数" /> 套，宽
           <NumberField {...fields} field="detail_width" label="详情图宽度" /> 总高
@@ -48,7 +45,7 @@ export function Sizes(fields: BriefFields) {
           <Checkbox
             checked={values.slice_height > 0}
             disabled={locked}
-            onChange={({ target }) => change({ slice_height: target.checked ? USUAL_SLICE : 0 })}
+            onChange={({ target }) => change({ slice_height: target.checked ? USUAL_DETAIL.height : 0 })}
           >
             切成多张
           </Checkbox>

@@ -1,5 +1,11 @@
 import { Checkbox } from 'antd';
-import { BRIEF_OPTIONS, OWN_WORDS, SAME_AS_MAIN, STYLE_LEFT_OPEN } from '../../../contract/image-briefs.ts';
+import {
+  asksFor,
+  BRIEF_OPTIONS,
+  OWN_WORDS,
+  SAME_AS_MAIN,
+  STYLE_LEFT_OPEN,
+} from '../../../contract/image-briefs.ts';
 import { type BriefFields, BriefText, Choices, FieldRow, OneOf, OneOfOrOwn, ShortText } from './fields.tsx';
 
 const STYLES = [STYLE_LEFT_OPEN, '简洁清晰', '场景展示', '质感特写'];
@@ -13,8 +19,8 @@ export function Style(fields: BriefFields) {
   return (
     <>
       <OneOfOrOwn {...fields} field="style" options={STYLES} own={OWN_WORDS} />
-      {(mode === 'main' || isAll) && <BriefText {...fields} field="color" />}
-      {(mode === 'detail' || isAll) && <BriefText {...fields} field="detail_color" />}
+      {asksFor('main', mode) && <BriefText {...fields} field="color" />}
+      {asksFor('detail', mode) && <BriefText {...fields} field="detail_color" />}
       {mode === 'sku' && <BriefText {...fields} field="sku_color" />}
       {isAll && <SkuColors {...fields} />}
       <BriefText {...fields} field="brand_colors" />

@@ -1,5 +1,5 @@
 import {
-  type BriefMode,
+  asksFor,
   type ImagePromptSettings,
   LEFT_OPEN,
   type LocalForm,
@@ -28,12 +28,7 @@ export function productSummary(brief: Brief, local?: LocalForm): Summary {
   const name = local ? local.name : entry_mode !== 'sku' && brief.name;
   const text = joined([name, benefits, appearance, audience, usage, problem]);
   if (typeof name === 'string' && !name.trim()) return { text, lacks: '请填写产品名称' };
-  return { text, lacks: local && asksForSkus(entry_mode) ? lackingSkus(local) : undefined };
-}
-
-/** A planned product has its SKUs. Those of a draft are asked for only when they are drawn. */
-export function asksForSkus(mode: BriefMode): boolean {
-  return mode === 'sku' || mode === 'all';
+  return { text, lacks: local && asksFor('sku', entry_mode) ? lackingSkus(local) : undefined };
 }
 
 function lackingSkus({ sku_text }: LocalForm): string | undefined {

@@ -93,7 +93,9 @@ export function DetailImages({ editor, plan }: { editor: Editor; plan: ProductPl
         })}
       </ul>
       {types.includes('D3') && scene === 'ai_background' && (
-        <p className="hint">使用场景图的背景由AI画，做图时至少付费 1 次。</p>
+        <p className="hint">
+          使用场景图的背景由AI画，做图时至少付费 1 次。商品照片要是透明底，或轮廓清楚的白底。
+        </p>
       )}
       {note && <p className="hint">{note}</p>}
       <SaveRow
