@@ -42,7 +42,7 @@ export function paidRequests(
  * How often a run makes an image. One that fails its check is made again, and so is one that doesn't fit the others. A photo
  * that is taken as it is costs nothing.
  */
-export function timesMade(image: PaidImage, rejected: readonly string[]): CostRange {
+export function timesMade(image: PaidImage, rejected: readonly string[] = []): CostRange {
   const { id, production, review, fits_set } = image;
   if (!isPaidFor(production) || isLost(image)) return [0, 0];
   const left = retriesLeft(image);

@@ -33,6 +33,9 @@ export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任�
 /** The model takes one request at a time. */
 export const MODEL_BUSY = 'AI正在处理其他请求';
 
+/** An image is paid, and only takes longer. */
+export const FETCHED_LATER = '下次开始制作时会继续取回';
+
 /** The images of most products follow an image plan. An instruction for the plan of the product doesn't change them. */
 export const IMAGES_FOLLOW_PLAN = '这些图片按图片规划制作，请在“商品图片”的图片规划里修改';
 

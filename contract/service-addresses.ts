@@ -55,8 +55,10 @@ export const JIMENG = {
   success: 10_000,
   pending: ['in_queue', 'generating'],
   done: 'done',
-  /** There is no such task any more. */
-  gone: ['expired', 'not_found'],
+  /** There is no picture any more. */
+  expired: 'expired',
+  /** Nobody knows the task, or only another account does. */
+  unknown: 'not_found',
 } as const;
 
 /** Keeps the photos from which Jimeng makes an image while it reads them. */

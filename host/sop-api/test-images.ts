@@ -142,9 +142,26 @@ export async function openMaking(
     const settlement = settlements[0] as Settlement;
     return suites.settle({ plan_id: plan.id, slot_id: slot?.id, call_id, settlement });
   }
+
+  /** Exports what is known of an image's lost request, fills in the service's answer, and imports it. */
+  async function bringAnswer(
+    suites: ReturnType<typeof open>,
+    { id: plan_id }: ConnectorPlanView,
+    { id: slot_id, width, height }: ConnectorSlotView,
+    filledIn: object = {},
+  ) {
+    const file = join(root, 'answer.json');
+    seller.file = file;
+    await suites.exportRecovery({ plan_id, slot_id });
+    const picture = sharp({ create: { width, height, channels: 3, background: '#888' } });
+    const b64_json = (await picture.png().toBuffer()).toString('base64');
+    const record = { ...JSON.parse(readFileSync(file, 'utf8')), response: { data: [{ b64_json }] } };
+    writeFileSync(file, `\uFEFF${JSON.stringify({ ...record, evidence: '客服已核对编号', ...filledIn })}`);
+    return suites.recoverResponse({ plan_id, slot_id });
+  }
   /** What a connector in another process asks of this one. */
   const answers = { route: service.route, invoke: invoke as never, draw };
-  return { channels, questions, seller, open, finish, settle, answers };
+  return { channels, questions, seller, open, finish, settle, bringAnswer, answers };
 }
 
 /** The same without the service that makes images. `photos` are further ones of the product. `drawn`: templates draw the images. */
@@ -156,7 +173,6 @@ export async function orderImages(
   const { root, id, act, read, store, adoptImages, finishImages } = product;
   const invoke = (between ?? (invoke => invoke as never))(product.invoke) as typeof product.invoke;
   const making = await openMaking(t, { ...product, invoke });
-  const { seller, open } = making;
 
   /** Plans the images of the product as it is now, and orders them. */
   async function order(changes: ProductPlan = {}, patch?: DraftEdit) {
@@ -193,22 +209,6 @@ export async function orderImages(
     return order();
   }
 
-  /** Exports what is known of an image's lost request, fills in the service's answer, and imports it. */
-  async function bringAnswer(
-    suites: ReturnType<typeof open>,
-    { id: plan_id }: ConnectorPlanView,
-    { id: slot_id, width, height }: ConnectorSlotView,
-    filledIn: object = {},
-  ) {
-    const file = join(root, 'answer.json');
-    seller.file = file;
-    await suites.exportRecovery({ plan_id, slot_id });
-    const picture = sharp({ create: { width, height, channels: 3, background: '#888' } });
-    const b64_json = (await picture.png().toBuffer()).toString('base64');
-    const record = { ...JSON.parse(readFileSync(file, 'utf8')), response: { data: [{ b64_json }] } };
-    writeFileSync(file, `\uFEFF${JSON.stringify({ ...record, evidence: '客服已核对编号', ...filledIn })}`);
-    return suites.recoverResponse({ plan_id, slot_id });
-  }
   const folder = requestFolder(root, id, wish.request_id);
-  return { ...product, ...making, folder, order, orderSkus, wish, bringAnswer };
+  return { ...product, ...making, folder, order, orderSkus, wish };
 }

@@ -88,42 +88,47 @@ export async function orderPaintedParts(
   const qualification = { status: 'not_applicable', source: '类目规则' };
   await act('save', { form: { ...form, ...FORM }, data: { qualification } });
   await act('category_rules');
-  await act('plan_generate', { content: '突出密封', unified_image_system: true });
 
-  const { facts = [], attachments = [], operation_plan } = (await read()).preparation;
-  const textOf = (field: string, text: string) => {
-    const fact = facts.find(known => known.field === field);
-    return { text, fact_source: { fact_id: fact?.id ?? '', text: String(fact?.value) } };
-  };
-  const photos = attachments.filter(({ name }) => PHOTOS.includes(name));
-  const cardOf = (place: number, field: string, text: string, isPainted = false): T1Card => {
-    const { text: label, fact_source } = textOf(field, text);
-    const photo = photos[place] as (typeof photos)[number];
-    return {
-      ...{ card_id: `card-${place}`, selling_point_id: `fact:${fact_source.fact_id}`, status: 'ready' },
-      ...{ asset_id: photoId(photo), asset_sha: photo.sha256, label, fact_source },
-      ...(isPainted && { generation: { method: 'ai_scene', version: 1 } }),
+  /** Plans the images anew, with these kinds of detail images, and orders them. */
+  async function order(requested_types: string[]) {
+    await act('plan_generate', { content: '突出密封', unified_image_system: true });
+
+    const { facts = [], attachments = [], operation_plan } = (await read()).preparation;
+    const textOf = (field: string, text: string) => {
+      const fact = facts.find(known => known.field === field);
+      return { text, fact_source: { fact_id: fact?.id ?? '', text: String(fact?.value) } };
     };
-  };
-  const recipe: T1Recipe = {
-    ...{ template_id: 'T1', version: 1, primary_asset_id: photoId(photos[0] as (typeof photos)[number]) },
-    ...{ title: textOf('商品名称', '折叠收纳箱'), subtitle: textOf('特点', '盖子密封') },
-    footer: textOf('材质', '牛津布'),
-    cards: [
-      cardOf(1, '用途', '收纳换季衣物', true),
-      cardOf(2, '特点', '一拉就开', true),
-      cardOf(3, '材质', '牛津布'),
-    ],
-  };
-  const plain = operation_plan?.proposed?.images?.find(image => image.kind === 'main' && !image.image_type);
-  const hero = { id: plain?.id, image_type: 'marketing_hero', recipe };
-  await act('plan_copy_set', { image_recipes: [hero] });
-  const visual = { D3: { mode: 'ai_background' } };
-  await act('plan_copy_set', { detail_plan: { version: 1, requested_types: ['D1', 'D3'], visual } });
-  const policy = {
-    ...{ ai_image_generation: true, image_profile_id: 'own', image_types: ORDERED_IMAGE_TYPES },
-  };
-  await act('plan_adopt', { execution_policy: { ...WHOLE_POLICY, ...policy } });
-  const { image_request_id: request_id } = await act<{ image_request_id: string }>('image_prepare');
-  return { ...opened, ...making, images, id, act, read, wish: { id, request_id, profile_id: 'own' } };
+    const photos = attachments.filter(({ name }) => PHOTOS.includes(name));
+    const cardOf = (place: number, field: string, text: string, isPainted = false): T1Card => {
+      const { text: label, fact_source } = textOf(field, text);
+      const photo = photos[place] as (typeof photos)[number];
+      return {
+        ...{ card_id: `card-${place}`, selling_point_id: `fact:${fact_source.fact_id}`, status: 'ready' },
+        ...{ asset_id: photoId(photo), asset_sha: photo.sha256, label, fact_source },
+        ...(isPainted && { generation: { method: 'ai_scene', version: 1 } }),
+      };
+    };
+    const recipe: T1Recipe = {
+      ...{ template_id: 'T1', version: 1, primary_asset_id: photoId(photos[0] as (typeof photos)[number]) },
+      ...{ title: textOf('商品名称', '折叠收纳箱'), subtitle: textOf('特点', '盖子密封') },
+      footer: textOf('材质', '牛津布'),
+      cards: [
+        cardOf(1, '用途', '收纳换季衣物', true),
+        cardOf(2, '特点', '一拉就开', true),
+        cardOf(3, '材质', '牛津布'),
+      ],
+    };
+    const plain = operation_plan?.proposed?.images?.find(image => image.kind === 'main' && !image.image_type);
+    const hero = { id: plain?.id, image_type: 'marketing_hero', recipe };
+    await act('plan_copy_set', { image_recipes: [hero] });
+    const visual = { D3: { mode: 'ai_background' } };
+    await act('plan_copy_set', { detail_plan: { version: 1, requested_types, visual } });
+    const policy = {
+      ...{ ai_image_generation: true, image_profile_id: 'own', image_types: ORDERED_IMAGE_TYPES },
+    };
+    await act('plan_adopt', { execution_policy: { ...WHOLE_POLICY, ...policy } });
+    const { image_request_id } = await act<{ image_request_id: string }>('image_prepare');
+    return { id, request_id: image_request_id, profile_id: 'own' };
+  }
+  return { ...opened, ...making, images, id, act, read, order, wish: await order(['D1', 'D3']) };
 }

@@ -3,27 +3,24 @@ import { MOST_RETRIES } from '../../contract/image-production.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
 import { onlyParts, partsText, withParts } from '../../contract/painted-parts.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
-import { expectedCosts, getsNewPart } from './expected-costs.ts';
+import { expectedCosts } from './expected-costs.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPart, isPassthrough } from './plan-record.ts';
 
 /**
- * The seller agrees to what the images and their checks can cost. `rejected` are the images that they want made again, and
- * `others` the product's other plans. Several products can ask at the same time, so the question has the product's name.
+ * The seller agrees to what the images and their checks can cost. `others` are the product's other plans. Several products can
+ * ask at the same time, so the question has the product's name.
  */
 export function approvalQuestion(
   plan: ConnectorPlan,
-  rejected: readonly string[],
   others: readonly ConnectorPlan[],
   name: string,
 ): Question {
   const { slots, cost_notice } = plan;
-  const { images, paid, checks } = expectedCosts(plan, rejected);
-  const isPaidNow = (slot: ConnectorSlot) => timesMade(slot, rejected)[0] > 0;
-  const pictures = withParts(slots).filter(
-    slot => !(slot.asset || isLost(slot)) || isPaidNow(slot) || getsNewPart(slot, rejected),
-  );
+  const { images, paid, checks } = expectedCosts(plan);
+  const isPainted = (slot: ConnectorSlot) => timesMade(slot)[0] > 0;
+  const pictures = withParts(slots).filter(slot => !(slot.asset || isLost(slot)) || isPainted(slot));
   const parts = pictures.filter(isPart);
-  const { length: painted } = parts.filter(isPaidNow);
+  const { length: painted } = parts.filter(isPainted);
   const received = parts.length - painted;
   const wanted = pictures.filter(slot => !isPart(slot));
   const ways = [
@@ -49,7 +46,7 @@ export function approvalQuestion(
           .filter(([, count]) => count > 0)
           .map(([way, count]) => `${way} ${count} 张`)
           .join('，')}`,
-      painted > 0 && `模型另画 ${partsText(onlyParts(slots, isPaidNow))}，用在这些图片里。商品仍用你的照片`,
+      painted > 0 && `模型另画 ${partsText(onlyParts(slots, isPainted))}，用在这些图片里。商品仍用你的照片`,
       received > 0 && `另有 ${received} 个场景或背景已付费，只收取，不再付费`,
       paidText,
       twice > 0 && `其中 ${twice} 张以前发送过请求，可能重复扣费`,

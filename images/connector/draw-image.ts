@@ -113,9 +113,8 @@ export async function drawSlotImage(
     if (style_review && !style_review.passed)
       throw new NeedsReviewError('图片不符合店铺风格，请换一张照片，或修改店铺风格', 'style_mismatch');
     if (isTrial) {
-      const scene_preflight = { recipe_digest: writtenDigest(slot.recipe), at: new Date().toISOString() };
       const fine: Partial<ConnectorSlot> = { state: 'queued', error: undefined, failure_reasons: [] };
-      await plans.changeSlot(plan.id, slot.id, { ...fine, scene_preflight });
+      await plans.changeSlot(plan.id, slot.id, { ...fine, scene_preflight: true });
       return { state: 'made' };
     }
     await replaceFile(insideFolder(output_directory, pathOf(slot)), bytes);

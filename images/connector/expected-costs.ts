@@ -7,25 +7,23 @@ import {
   paidRequests,
   timesMade,
 } from '../../contract/image-costs.ts';
-import { partsOf, withParts } from '../../contract/painted-parts.ts';
-import { type ConnectorPlan, type ConnectorSlot, isUnchecked } from './plan-record.ts';
+import { withParts } from '../../contract/painted-parts.ts';
+import { type ConnectorPlan, isUnchecked } from './plan-record.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
 import { hasWhollyPassed } from './reviews/set-review.ts';
 
-/** What the next run of a plan can cost. `rejected` are the images that the seller wants made again. */
-export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] = []): ExpectedCosts {
+/** What the next run of a plan can cost. */
+export function expectedCosts(plan: ConnectorPlan): ExpectedCosts {
   const { slots } = plan;
-  const { images, paid } = paidRequests(slots, rejected);
+  const { images, paid } = paidRequests(slots);
   const isFinished = images === 0 && hasWhollyPassed(plan);
   if (isFinished) return { images: 0, paid: [0, 0], checks: [0, 0] };
 
   const checks: CostRange = [0, 0];
   for (const slot of withParts(slots)) {
-    const [least, most] = timesMade(slot, rejected);
-    // Nobody checks what the seller sends back.
-    const isOld = isUnchecked(slot) && !rejected.includes(slot.id);
-    const isDrawnNow = isDrawnHere(slot.production) && (!slot.asset || getsNewPart(slot, rejected));
-    const isOpen = slot.state === 'received' || isOld || isDrawnNow;
+    const [least, most] = timesMade(slot);
+    const isDrawnNow = !slot.asset && isDrawnHere(slot.production);
+    const isOpen = slot.state === 'received' || isUnchecked(slot) || isDrawnNow;
     const groups = reviewGroups(slot, plan);
     checks[0] += groups * (least + Number(isOpen));
     checks[1] += groups * (most + Number(isOpen));
@@ -33,11 +31,6 @@ export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] =
   // The set is checked once, and anew when an image had to be made again.
   const sets = plan.v2 ? 1 : 0;
   return { images, paid, checks: [checks[0] + sets, checks[1] + sets * (1 + paid[1] - paid[0])] };
-}
-
-/** Whether an image is drawn anew, because one of its parts is painted again. */
-export function getsNewPart(slot: ConnectorSlot, rejected: readonly string[]): boolean {
-  return partsOf(slot).some(part => timesMade(part, rejected)[0] > 0);
 }
 
 /** How many images were paid so far. One that was made again counts again, and so does one that the seller has given up. */

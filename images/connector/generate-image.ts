@@ -171,8 +171,13 @@ function newAttempt(
   return { ...NOTHING_KNOWN, state: 'submitting', attempt, prompt_bundle, base_prompt_bundle };
 }
 
+/** Whether a picture can be used. A service paints settings in a few shapes only, and their edges don't matter. */
+export function isUsable(slot: ConnectorSlot, picture: ImageSize): boolean {
+  return isPart(slot) || hasShapeOf(slot, picture);
+}
+
 /** Whether a picture has the proportions that were planned. */
-export function hasShapeOf(slot: ImageSize, { width, height }: ImageSize): boolean {
+function hasShapeOf(slot: ImageSize, { width, height }: ImageSize): boolean {
   return Math.abs(width / height - slot.width / slot.height) <= RATIO_TOLERANCE;
 }
 
@@ -193,11 +198,10 @@ async function keep(
   const name = `${fileName(slot.id)}.png`;
   const picture = await readLimited(path, LARGEST.picture);
   await replaceFile(insideFolder(output_directory, ORIGINALS, name), picture);
-  const isInShape = hasShapeOf(slot, { width, height });
-  // A service paints settings in a few shapes only, and their edges don't matter.
-  if (!isInShape && !isPart(slot)) return unusable('生成图片比例与计划不符，不能使用');
+  if (!isUsable(slot, { width, height })) return unusable('生成图片比例与计划不符，不能使用');
 
   const size = { width: slot.width, height: slot.height };
+  const isInShape = hasShapeOf(slot, { width, height });
   const decoded = await nativeImage.decode(picture);
   const image = await (await (isInShape ? decoded.resize(size) : decoded.cover(size))).png();
   const relative = pathOf(slot);

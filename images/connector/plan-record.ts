@@ -106,9 +106,9 @@ export interface ConnectorSlot
   provider_label_position?: number;
   asset?: ImageAsset;
   /** Of an image with painted parts: it was drawn without them, before any of them was paid. */
-  scene_preflight?: { recipe_digest: string; at: string };
-  /** Of a painted part: those that were made before. */
-  made_before?: PaintedBefore[];
+  scene_preflight?: true;
+  /** Of a painted part: those that weren't good enough. */
+  made_before?: PaintedPicture[];
   quality_retries?: number;
   /** The seller has paid for these further tries. */
   extra_tries?: number;
@@ -127,16 +127,16 @@ export interface ConnectorSlot
   quality_review_attempt_history?: ReviewJournal[];
 }
 
-/** A painted part that wasn't good enough. */
-export interface PaintedBefore
-  extends Pick<ConnectorSlot, 'attempt' | 'task_id' | 'provider_request_id' | 'quality_review_attempt'> {
-  asset: ImageAsset;
-  review?: SlotReview;
-  at: string;
-}
-
 /** One whose image is there. */
 export type MadeSlot = ConnectorSlot & { asset: ImageAsset };
+
+/** What the receipt of an image says of each picture that was painted for it. */
+export type PaintedPicture = Pick<MadeSlot, 'attempt' | 'asset' | 'quality_review_attempt'>;
+
+/** All pictures that were painted for the same part, the last one at the end. */
+export function paintedUntilNow({ made_before = [], attempt, asset, quality_review_attempt }: MadeSlot) {
+  return [...made_before, { attempt, asset, quality_review_attempt }] satisfies PaintedPicture[];
+}
 
 /** The image as `images/design` takes it: as it was planned, without the prompt of its last attempt. */
 export function plannedImage(slot: ConnectorSlot): ImageInProduction {
@@ -158,7 +158,14 @@ export function waitsForParts(slot: ConnectorSlot): boolean {
   return !partsOf(slot).every(hasPassed);
 }
 
-/** Changes pictures, those that are parts as well. */
+const WRONG_PRODUCT = '商品主体与产品锚点不一致';
+const WRONG_SETTING = '画面不像所要的环境';
+
+const UNDRAWN: Partial<ConnectorSlot> = {
+  ...{ state: 'queued', asset: undefined, review: undefined, fits_set: undefined, error: undefined },
+};
+
+/** Changes pictures, those that are parts as well. An image is drawn anew when one of its parts has to be painted anew. */
 export function changePictures(
   slots: readonly ConnectorSlot[],
   change: (slot: ConnectorSlot) => Partial<ConnectorSlot> | undefined,
@@ -170,7 +177,8 @@ export function changePictures(
       ...(scene_cards && { scene_cards: changePictures(scene_cards, change) }),
       ...(detail_visual && { detail_visual: changePictures([detail_visual], change)[0] }),
     };
-    return { ...whole, ...change(whole) };
+    const changed = { ...whole, ...change(whole) };
+    return changed.asset && waitsForParts(changed) ? { ...changed, ...UNDRAWN } : changed;
   });
 }
 
@@ -204,6 +212,12 @@ export function canBeMadeAgain(slot: ConnectorSlot): boolean {
 export function isStuckPart(slot: ConnectorSlot): boolean {
   const isChecked = slot.asset !== undefined && slot.quality_review_attempt !== undefined;
   return isPart(slot) && isChecked && !hasPassed(slot) && !canBeMadeAgain(slot);
+}
+
+/** What was wrong with a picture, for the next try. A model doesn't always say it. */
+export function faultsOf(slot: ConnectorSlot): string[] {
+  const { issues = [] } = slot.review?.checks ?? {};
+  return issues.length > 0 ? [...issues] : [isPart(slot) ? WRONG_SETTING : WRONG_PRODUCT];
 }
 
 /** Whether the image was paid with this plan. One that was taken over wasn't. */

@@ -2,7 +2,7 @@ import { isDrawnHere, isLost } from '../../contract/image-costs.ts';
 import type { Unsettled } from '../../contract/image-decisions.ts';
 import { imageNumbers, KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
-import { withParts } from '../../contract/painted-parts.ts';
+import { partsText, withParts } from '../../contract/painted-parts.ts';
 import { partName } from './parts/plan-parts.ts';
 import { type ConnectorSlot, isPart } from './plan-record.ts';
 
@@ -77,6 +77,7 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
   const drawn = failed.filter(({ production }) => isDrawnHere(production));
   const parts = failed.filter(isPart);
   const painted = failed.filter(slot => !drawn.includes(slot) && !parts.includes(slot));
+  const settings = partsText(drawn).replace(/^\d+ 个/, '');
   const reasons = [
     ...[...Map.groupBy(painted, ({ quality_retries = 0 }) => quality_retries)].map(
       ([times, same]) =>
@@ -88,7 +89,7 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
       return `第 ${numberOf(part, slots)} 张里${partName(part)}${tries}没有通过检查`;
     }),
     drawn.length > 0 &&
-      `第 ${numbersOf(drawn, slots)} 张没有通过检查。由本机绘制，再做也一样，请换照片或改文字`,
+      `第 ${numbersOf(drawn, slots)} 张没有通过检查。由本机绘制，再做也一样，请换照片或改文字${settings && `，或者重画里面的${settings}`}`,
     problemText(lost),
   ];
   return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;

@@ -1,18 +1,17 @@
-import { partsOf } from '../../contract/painted-parts.ts';
 import { insideFolder, readIfPresent, replaceFile } from '../../platform/files.ts';
 import { fileName, ORIGINALS } from './image-files.ts';
 import {
   type ConnectorSlot,
   changePictures,
+  faultsOf,
   isPart,
   type MadeSlot,
-  type PaintedBefore,
+  paintedUntilNow,
 } from './plan-record.ts';
 import { type Connector, checkExecutionPreconditions } from './surroundings.ts';
 
 /** In the output directory: the images that were made again, each with its check. */
 const ARCHIVE = 'retries';
-const WRONG_PRODUCT = '商品主体与产品锚点不一致';
 
 /** Puts failed images aside, with what was wrong with them, and has them made again. */
 export async function prepareRetries(id: string, failed: MadeSlot[], connector: Connector): Promise<void> {
@@ -22,42 +21,26 @@ export async function prepareRetries(id: string, failed: MadeSlot[], connector: 
   for (const slot of failed) await archive(slot, request.output_directory);
   const isFailed = (slot: ConnectorSlot) => failed.some(({ id }) => id === slot.id);
   await plans.change(id, ({ slots }) => ({
-    slots: changePictures(slots, slot => {
-      if (isFailed(slot)) return withoutImage(slot);
-      // It was drawn with the part that is painted anew.
-      return partsOf(slot).some(isFailed) ? UNDRAWN : undefined;
-    }),
+    slots: changePictures(slots, slot => (isFailed(slot) ? withoutImage(slot) : undefined)),
     // It was about the earlier images.
     set_qa: undefined,
   }));
 }
 
-const UNDRAWN: Partial<ConnectorSlot> = {
-  ...{ state: 'queued', asset: undefined, review: undefined, fits_set: undefined, error: undefined },
-};
-
 function withoutImage(slot: ConnectorSlot): ConnectorSlot {
   const { settled, settled_history = [] } = slot;
-  const issues = slot.review?.checks.issues ?? [];
   return {
     ...slot,
     state: 'queued',
     production: { method: 'provider_full_edit' },
-    retry_issues: issues.length > 0 ? [...issues] : [WRONG_PRODUCT],
+    retry_issues: faultsOf(slot),
     quality_retries: (slot.quality_retries ?? 0) + 1,
     ...{ asset: undefined, review: undefined, fits_set: undefined, attempt: undefined, error: undefined },
     replacement: undefined,
-    ...(isPart(slot) && { made_before: [...(slot.made_before ?? []), paintedBefore(slot as MadeSlot)] }),
+    ...(isPart(slot) && { made_before: paintedUntilNow(slot as MadeSlot) }),
     // What was said of earlier calls isn't about the next one.
     ...(settled && { settled: undefined, settled_history: [...settled_history, settled] }),
   };
-}
-
-/** What the receipt of the finished image says of a part that wasn't good enough. */
-export function paintedBefore(slot: MadeSlot): PaintedBefore {
-  const { asset, review, attempt, task_id, provider_request_id, quality_review_attempt } = slot;
-  const at = new Date().toISOString();
-  return { asset, review, attempt, task_id, provider_request_id, quality_review_attempt, at };
 }
 
 /** All of them were paid. The seller may still want to see one. */

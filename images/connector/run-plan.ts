@@ -20,6 +20,7 @@ import {
   findPicture,
   hasPassed,
   isPaidHere,
+  isPart,
   isUnanswered,
 } from './plan-record.ts';
 import { hasOpenEnds, takeUpAnswers } from './recover-plan.ts';
@@ -63,9 +64,13 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   // Earlier plans may have finished some since this one was made.
   const plan = await takeUpAnswers(await takeOverImages(shown, connector), connector);
   const rejected = await checkRun(wish, connector);
-  const agreed = retry ? withExtraTry(plan, retry) : plan;
-  const ids = rejected.map(({ id }) => id);
-  const { paid, checks } = expectedCosts(agreed, ids);
+  const at = new Date().toISOString();
+  const agreedTo = (current: ConnectorPlan): ConnectorPlan => {
+    const tried = retry ? withExtraTry(current, retry) : current;
+    return { ...tried, slots: changePictures(tried.slots, slot => sentBack(slot, rejected, at)) };
+  };
+  const agreed = agreedTo(plan);
+  const { paid, checks } = expectedCosts(agreed);
   // Earlier plans may have made and checked all of it. Then nobody has to agree to anything.
   const isFree = paid[1] + checks[1] === 0;
   if (isFree && plan.state === 'ready') return { plan, begins: false };
@@ -74,22 +79,17 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   // The seller may have noted another price since the plan was made.
   const channel = (await channels.list()).find(({ id }) => id === plan.profile.id) ?? plan.profile;
   const priced = { ...agreed, cost_notice: costNotice(channel) };
-  const question = approvalQuestion(priced, ids, others, order?.request.input.name ?? '');
+  const question = approvalQuestion(priced, others, order?.request.input.name ?? '');
   if (!isFree && (await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
   await checkRun(wish, connector);
-  const at = new Date().toISOString();
-  const started = await plans.change(plan.id, current => {
-    const agreed = retry ? withExtraTry(current, retry) : current;
-    return {
-      ...agreed,
-      state: 'working',
-      approved_at: at,
-      error: undefined,
-      pause_requested: undefined,
-      slots: changePictures(agreed.slots, slot => agreedTo(slot, rejected, at)),
-    };
-  });
+  const started = await plans.change(plan.id, current => ({
+    ...agreedTo(current),
+    state: 'working',
+    approved_at: new Date().toISOString(),
+    error: undefined,
+    pause_requested: undefined,
+  }));
   return { plan: started, begins: true };
 }
 
@@ -108,9 +108,12 @@ async function checkRun(wish: RunWish, connector: Connector): Promise<RejectedSl
   validateFrozenPlan(plan, request.input);
   requireSettled(plan, plans.ofJob(plan.job_id));
   if (wish.extra_retry) requireLastResort(wish.extra_retry, plan);
-  else if (plan.state === 'manual_review')
+  const rejected = await checkRejected(wish, plan, request, connector);
+  // An image that is drawn here may only need another background.
+  const isRepainted = rejected.some(({ id }) => isPart(findPicture(plan, id) as ConnectorSlot));
+  if (plan.state === 'manual_review' && !wish.extra_retry && !isRepainted)
     throw refuse('产品一致性质检已达到重试上限，请先人工修正方案并确认新版本');
-  return checkRejected(wish, plan, request, connector);
+  return rejected;
 }
 
 function isGiven(value: unknown): boolean {
@@ -140,7 +143,8 @@ async function stopOutdated(job_id: string, job: JobView | undefined, { plans }:
 /** An image that another plan works on would be paid twice. That plan stops soon, and then the image is taken over. */
 function requireStopped(plan: ConnectorPlan, all: ConnectorPlan[]): void {
   const busy = all.filter(({ id, state }) => id !== plan.id && state === 'working');
-  const paid = busy.flatMap(({ slots }) => withParts(slots)).filter(slot => slot.asset || isUnanswered(slot));
+  const isPaid = (slot: ConnectorSlot) => slot.asset || isUnanswered(slot) || slot.state === 'received';
+  const paid = busy.flatMap(({ slots }) => withParts(slots)).filter(isPaid);
   const known = new Set(paid.map(({ content_digest }) => content_digest));
   if (withParts(plan.slots).some(({ asset, content_digest }) => !asset && known.has(content_digest)))
     throw refuse('有图片还在按原来的规划制作，请等它做完，再开始做图');
@@ -173,7 +177,7 @@ async function checkRejected(
 }
 
 /** The image as the seller has agreed to it: one that has failed, or that they send back, is made again. */
-function agreedTo(slot: ConnectorSlot, rejected: RejectedSlot[], at: string): Partial<ConnectorSlot> {
+function sentBack(slot: ConnectorSlot, rejected: RejectedSlot[], at: string): Partial<ConnectorSlot> {
   const wish = rejected.find(({ id }) => id === slot.id);
   // As long as nobody has checked a picture that was made elsewhere, nobody knows whether another one is wanted.
   const isKept = hasPassed(slot) || (slot.replacement && !slot.review);

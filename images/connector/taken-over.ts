@@ -63,10 +63,14 @@ function findSame({ content_digest }: ConnectorSlot, others: ConnectorPlan[]): F
       .map(slot => ({ plan, slot })),
   );
   const isUsable = ({ slot }: Found) => slot.asset !== undefined && (!slot.review || hasPassed(slot));
-  const refused = all.findIndex(({ slot }) => slot.quality_retries || (slot.review && !hasPassed(slot)));
+  const refused = all.findIndex(({ slot }) => withParts([slot]).some(wasRefused));
   const same = refused < 0 ? all : all.slice(0, refused + 1);
   const called = same.find(({ slot }) => slot.attempt);
   return same.find(isUsable) ?? (called && mayBePaid(called.slot) ? called : undefined);
+}
+
+function wasRefused(slot: ConnectorSlot): boolean {
+  return Boolean(slot.quality_retries || (slot.review && !hasPassed(slot)));
 }
 
 /** Whether the last call may have cost something, as far as one knows. */

@@ -18,6 +18,7 @@ test('an answer is read however it was pasted into the record', () => {
     ` “${url}” `,
     `{ "url": "${url}" }`,
     `[{ "url": "${url}" }]`,
+    `{ "code": 10000, "data": { "status": "done", "image_urls": ["${url}"] } }`,
   ];
   for (const response of pasted) {
     const fields = [

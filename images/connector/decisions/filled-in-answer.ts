@@ -24,6 +24,13 @@ function readField(part: string): unknown {
   return read === undefined ? value.replace(QUOTES, '') : read;
 }
 
+/** The number of the task, in what a service has said when it took one on. */
+export function taskIn(given: unknown): string | undefined {
+  const { data } = Object(isFilled(given) ? parse(given.replace(QUOTES, '')) : given);
+  const { task_id } = Object(data);
+  return isFilled(task_id) ? task_id : undefined;
+}
+
 /** An answer as the service would have sent it. People also give its image alone, or only the image's address. */
 export function answerIn(given: unknown): Record<string, unknown> & { data: object[] } {
   if (isFilled(given)) {
@@ -31,8 +38,14 @@ export function answerIn(given: unknown): Record<string, unknown> & { data: obje
     return answerIn(URL.canParse(text) ? { url: text } : parse(text));
   }
   const answer = isRecord(given) && 'data' in given ? given : { data: given };
-  const images = [answer.data].flat();
+  const images = [answer.data].flat().flatMap(image => taskPictures(image) ?? image);
   return { ...answer, data: images.every(isImage) ? images : [] };
+}
+
+/** Some services only name the addresses. */
+function taskPictures(answer: unknown): object[] | undefined {
+  const { image_urls } = Object(answer);
+  return Array.isArray(image_urls) ? image_urls.map(url => ({ url })) : undefined;
 }
 
 function isImage(image: unknown): image is object {

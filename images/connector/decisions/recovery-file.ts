@@ -1,26 +1,26 @@
 import { stat } from 'node:fs/promises';
 import type { PayloadOf } from '../../../contract/commands/index.ts';
 import type { ConnectorAttempt } from '../../../contract/image-production.ts';
-import { isFilled } from '../../../contract/payload.ts';
+import { asText, isFilled } from '../../../contract/payload.ts';
 import type { ProviderDiagnostic } from '../../../contract/provider-diagnostic.ts';
 import type { Question } from '../../../platform/desktop/page-messages.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { hasShapeOf } from '../generate-image.ts';
+import { isUsable } from '../generate-image.ts';
 import { fileName } from '../image-files.ts';
 import { labelOf } from '../plan-checks.ts';
 import { type ConnectorPlan, type ConnectorSlot, changePictures, findPicture } from '../plan-record.ts';
 import { callText } from '../problem-texts.ts';
 import { afterDecision, takeUpAnswers } from '../recover-plan.ts';
 import { type Connector, checkExecutionPreconditions } from '../surroundings.ts';
-import { answerIn, readFilledIn } from './filled-in-answer.ts';
+import { answerIn, readFilledIn, taskIn } from './filled-in-answer.ts';
 
 export type RecoveryWish = PayloadOf<'sop.image_recovery_export'>;
 
 /** What a seller takes to the image service's people, and gets back with their answer. */
 interface RecoveryRecord extends Record<(typeof IDENTITY)[number], string> {
-  /** Only of services that work in tasks. */
+  /** Only of services that work in tasks. A person may find only that. */
   task_id: string;
   provider_request_id: string;
   image_purpose: string;
@@ -95,12 +95,12 @@ export async function recoverResponse(
       filters: [{ name: '响应核对记录', extensions: ['json'] }],
     })) ?? [];
   if (!path) return null;
-  const { response, evidence, record_hash } = await readRecord(path, identityOf(plan, slot));
+  const { answer, evidence, record_hash } = await readRecord(path, identityOf(plan, slot));
   if ((await ask(questionAbout(plan, slot, evidence))) !== 1) return null;
 
   await checkExecutionPreconditions(connector, plan);
-  await provider.importAnswer(slot.attempt.id, response, picture => {
-    if (!hasShapeOf(slot, picture))
+  await provider.importAnswer(slot.attempt.id, answer, picture => {
+    if (!isUsable(slot, picture))
       throw refuse('这张图片的比例和规划的不同，可能是另一次请求的图片。请核对后再导入');
   });
   const recovery = { at: new Date().toISOString(), evidence, record_hash };
@@ -137,16 +137,22 @@ async function readRecord(path: string, identity: Pick<RecoveryRecord, (typeof I
   if (!record) throw refuse('这个文件的格式有误，请重新填写导出的核对信息');
   if (IDENTITY.some(key => record[key] !== identity[key]))
     throw refuse('这个文件不是这张图片最后一次请求的核对信息，请重新导出，再填写这份新的');
-  const response = answerIn(record.response);
-  const { length } = response.data;
-  if (length === 0)
-    throw refuse('没有一张明确图片响应，请在“response”后面粘贴服务商给的内容，换掉那里的 null');
-  if (length > 1) throw refuse(`没有一张明确图片响应，里面有 ${length} 张图片。请只留下这次请求的那一张`);
+  const provider_task_id = asText(record.task_id).trim() || taskIn(record.response);
+  const answer = provider_task_id ? { provider_task_id } : { response: oneImageIn(record.response) };
   const { evidence } = record;
   if (!isFilled(evidence) || evidence.trim() === NO_EVIDENCE)
     throw refuse('请先在核对信息的最后一行写明：怎样确定这份响应属于这次请求');
   if (evidence.length > LONGEST_EVIDENCE) throw refuse(`匹配依据最多 ${LONGEST_EVIDENCE} 字`);
-  return { response, evidence: evidence.trim(), record_hash: writtenDigest(record) };
+  return { answer, evidence: evidence.trim(), record_hash: writtenDigest(record) };
+}
+
+function oneImageIn(given: unknown): Record<string, unknown> {
+  const response = answerIn(given);
+  const { length } = response.data;
+  if (length === 0)
+    throw refuse('没有一张明确图片响应，请在“response”后面粘贴服务商给的内容，换掉那里的 null');
+  if (length > 1) throw refuse(`没有一张明确图片响应，里面有 ${length} 张图片。请只留下这次请求的那一张`);
+  return response;
 }
 
 function questionAbout({ profile, slots }: ConnectorPlan, slot: CalledSlot, evidence: string): Question {

@@ -6,12 +6,14 @@ import {
   type ConnectorPlan,
   type ConnectorSlot,
   changePictures,
+  faultsOf,
   findPicture,
   type MadeSlot,
+  paintedUntilNow,
 } from '../plan-record.ts';
 import { callText } from '../problem-texts.ts';
 import { afterDecision, takeUpAnswers } from '../recover-plan.ts';
-import { archive, paintedBefore } from '../retries.ts';
+import { archive } from '../retries.ts';
 import { type Connector, findOrder } from '../surroundings.ts';
 import { unsettledCall } from './unsettled.ts';
 
@@ -80,8 +82,9 @@ function settledSlots({ slots }: ConnectorPlan, slot_id: string, settled: Settle
     // Its call stays, so that an answer that is found later can still be read.
     const unmade: Partial<ConnectorSlot> = { ...known, state: 'rejected', error: undefined };
     if (settled.settlement === 'discard_result' && slot.asset) {
-      const made_before = [...(slot.made_before ?? []), paintedBefore(slot as MadeSlot)];
-      return { ...unmade, asset: undefined, review: undefined, made_before };
+      const made_before = paintedUntilNow(slot as MadeSlot);
+      const retry_issues = faultsOf(slot);
+      return { ...unmade, asset: undefined, review: undefined, made_before, retry_issues };
     }
     if (settled.settlement !== 'review_again') return unmade;
     const { quality_review_attempt: review, quality_review_attempt_history: earlier = [] } = slot;

@@ -53,7 +53,10 @@ const CASES: Case[] = [
 ];
 
 test('whatever becomes of a background, no task is paid twice, and there is a way on', async t => {
-  const { images, open, wish, finish, settle, root, script } = await orderPaintedParts(t, 'jimeng46_cv');
+  const { images, open, wish, finish, settle, bringAnswer, root, script } = await orderPaintedParts(
+    t,
+    'jimeng46_cv',
+  );
   t.mock.property(PATIENCE, 'task_ms', 300);
   const [files, copy] = [join(root, 'runtime/image-connector'), join(root, 'copy')];
   const submitted = () =>
@@ -66,6 +69,11 @@ test('whatever becomes of a background, no task is paid twice, and there is a wa
   assert.deepEqual([first.remaining, submitted()], [1, 3], first.error);
   await suites.close();
   cpSync(files, copy, { recursive: true });
+  const beginAnew = async () => {
+    await suites.close();
+    rmSync(files, { recursive: true });
+    cpSync(copy, files, { recursive: true });
+  };
 
   for (const { name, tasks = [], written, state, error, submitted: expected } of CASES) {
     const earlier = submitted();
@@ -82,8 +90,36 @@ test('whatever becomes of a background, no task is paid twice, and there is a wa
     const end = await finish(suites, next);
     assert.equal(end.state, 'ready', `${name}: ${end.error}`);
     assert.equal(submitted() - earlier, expected, name);
-    await suites.close();
-    rmSync(files, { recursive: true });
-    cpSync(copy, files, { recursive: true });
+    await beginAnew();
+  }
+
+  // The background has passed, but the image with it hasn't.
+  suites = open();
+  const result = { passed: false, checks: { issues: ['背景太花'] } };
+  script({ rules: [{ type: REVIEW, do: 'merge', nth: 2, times: 1, result }] });
+  const spoilt = await finish(suites, planned);
+  assert.match(spoilt.error, /第 5 张没有通过检查.*或者重画里面的背景/);
+  script({ rules: [] });
+  const [{ id, asset } = assert.fail()] = spoilt.slots.flatMap(slot => slot.detail_visual ?? []);
+  const better = await finish(suites, spoilt, [{ id, asset_sha256: asset?.sha256 ?? '', reason: '太花' }]);
+  assert.equal(better.state, 'ready', better.error);
+  await beginAnew();
+
+  // The service's people have found the task, or only its picture, in the shape in which it paints.
+  for (const isTask of [true, false]) {
+    suites = open();
+    let taken: object = {};
+    images.next('tasks', usual => {
+      taken = { response: usual.body };
+      return { status: 500 };
+    });
+    const lost = await finish(suites, planned);
+    const earlier = submitted();
+    const [background = assert.fail()] = lost.slots.flatMap(slot => slot.detail_visual ?? []);
+    const size = { width: 1776, height: 2368 };
+    await bringAnswer(suites, lost, { ...background, ...size }, isTask ? taken : {});
+    const end = await finish(suites, lost);
+    assert.deepEqual([end.state, submitted()], ['ready', earlier], end.error);
+    await beginAnew();
   }
 });

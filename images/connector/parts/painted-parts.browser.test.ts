@@ -1,10 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { ConnectorPlanView } from '../../../contract/image-production.ts';
 import { partsOf } from '../../../contract/painted-parts.ts';
 import { JIMENG } from '../../../contract/service-addresses.ts';
 import { orderPaintedParts } from '../../../host/sop-api/test-painted-parts.ts';
 
 const REVIEW = 'builder.sop_single_image_review';
+/** The scene of the first card, and the image with it. */
+const firstScene = ({ slots }: ConnectorPlanView) => {
+  const image = slots.find(({ scene_cards }) => scene_cards) ?? assert.fail();
+  return { image, scene: image.scene_cards?.[0] ?? assert.fail() };
+};
+
 const EVIDENCE = { evidence: '逐张核对过', ai_label_evidence: '场景由AI制作' };
 
 test('a model paints what surrounds a product, and the product comes from its photo', async t => {
@@ -26,8 +33,33 @@ test('a model paints what surrounds a product, and the product comes from its ph
       ['completed', 750, 900],
     ],
   );
-  const { assets } = await suites.accept({ plan_id: done.id, visual_confirmed: true, ...EVIDENCE });
+
+  // The seller sends a scene back, and changes their mind about now: the image with it is gone all the same.
+  const { id, asset } = firstScene(done).scene;
+  const { id: plan_id, approval_digest } = done;
+  const again = { id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' };
+  await suites.run({ plan_id, approval_digest, rejected_slots: [again] });
+  assert.match(questions.at(-1)?.detail ?? '', /本机绘制 1 张\n模型另画 1 个场景，.*共 2至3 次/s);
+  await suites.pause(plan_id);
+  const paused = await suites.stopped(plan_id);
+  assert.deepEqual([paused.state, paused.remaining], ['paused', 1]);
+  const last = await finish(suites, paused);
+  assert.equal(last.state, 'ready', last.error);
+  const { assets } = await suites.accept({ plan_id, visual_confirmed: true, ...EVIDENCE });
   assert.equal(assets.length, plan.total);
+});
+
+test('a scene that the seller has sent back stays away, whatever earlier plans have', async t => {
+  const { open, wish, order, finish, images } = await orderPaintedParts(t);
+  const suites = open();
+  await finish(suites, await suites.plan(wish));
+  const second = await finish(suites, await suites.plan(await order(['D3'])));
+  assert.deepEqual([second.state, images.requests.images.length], ['ready', 3], second.error);
+  const { id, asset } = firstScene(second).scene;
+  images.next('images', { status: 400 });
+  await finish(suites, second, [{ id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' }]);
+  const { image, scene } = firstScene(await suites.plan(await order(['D1', 'D3'])));
+  assert.deepEqual([image.asset, scene.asset], [null, null]);
 });
 
 test('nobody pays for a background when the product can’t be cut out of its photo', async t => {

@@ -1,6 +1,6 @@
 import type { BackgroundReceipt, DeliveredAsset, ReviewEntry } from '../../../contract/orders.ts';
 import { partsOf } from '../../../contract/painted-parts.ts';
-import type { ConnectorSlot, MadeSlot, PaintedBefore } from '../plan-record.ts';
+import { type ConnectorSlot, type MadeSlot, type PaintedPicture, paintedUntilNow } from '../plan-record.ts';
 
 /** How the painted parts of an image were made and checked. Each try was paid for. */
 export function partReceipts(
@@ -12,8 +12,8 @@ export function partReceipts(
 }
 
 function receiptOf(part: MadeSlot): BackgroundReceipt {
-  const { id, scene_card, asset, attempt, review, made_before = [], quality_retries = 0 } = part;
-  const tries: Omit<PaintedBefore, 'at'>[] = [...made_before, part];
+  const { id, scene_card, asset, attempt, review, quality_retries = 0 } = part;
+  const tries = paintedUntilNow(part);
   return {
     ...(scene_card && { card_id: scene_card.recipe.card_id }),
     ...{ id, asset_sha: asset.sha256, attempt, quality_retries },
@@ -25,7 +25,7 @@ function receiptOf(part: MadeSlot): BackgroundReceipt {
   } as BackgroundReceipt;
 }
 
-function journalOf({ quality_review_attempt: journal }: Pick<PaintedBefore, 'quality_review_attempt'>) {
+function journalOf({ quality_review_attempt: journal }: PaintedPicture) {
   if (!journal) return [];
   const { status, asset_sha256: output_sha256, result } = journal;
   return [{ status, output_sha256, result } as ReviewEntry];

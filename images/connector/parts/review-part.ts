@@ -3,7 +3,9 @@ import type { PlanningSource } from '../../../contract/image-suite.ts';
 import type { ConnectorSlot } from '../plan-record.ts';
 
 const NO_TEXT = '场景卡必须无文字，最终中文由程序渲染';
-const BACKGROUND = '仅背景环境：不出现商品主体、同类商品和任何可见文字，商品最后按实拍照片放上去';
+/** It is asked whether the product is the one of the photo. */
+const NO_PRODUCT = '画面里没有商品是对的，这时 anchor_verified 为 true';
+const BACKGROUND = `仅背景环境：不出现商品主体、同类商品和任何可见文字，商品最后按实拍照片放上去；${NO_PRODUCT}`;
 
 /** What whoever checks a painted part has to know. It shows neither the product nor a word. */
 export function partContext(
@@ -14,7 +16,7 @@ export function partContext(
     return { scene: BACKGROUND, detail_background: detail_background?.visual, change_contract };
   const { card_id, label, fact_source } = scene_card.recipe;
   return {
-    scene: `仅本卡场景视觉：${label}；禁止新增任何可见文字，最终中文由程序后置；无赠品/额外商品，也不画商品本身`,
+    scene: `仅本卡场景视觉：${label}；禁止新增任何可见文字，最终中文由程序后置；无赠品/额外商品，也不画商品本身；${NO_PRODUCT}`,
     scene_card: { card_id, label, fact_source, primary_quantity: photo?.depicted_quantity },
     change_contract,
   };

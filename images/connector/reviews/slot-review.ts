@@ -18,6 +18,7 @@ import { slotBinding } from '../plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
+  faultsOf,
   findPicture,
   isPart,
   type MadeSlot,
@@ -74,12 +75,10 @@ export async function reviewSlotQuality(
     });
     answers.push(isPart(slot) ? withoutText(answer) : corrected(answer, plan, slot));
   }
-  const issues = [...new Set(answers.flatMap(({ checks }) => checks?.issues ?? []))];
-  return {
+  const review: SlotReview = {
     passed: answers.every(({ passed, anchor_verified }) => passed && anchor_verified),
     anchor_verified: answers.every(({ anchor_verified }) => anchor_verified),
-    checks: { issues },
-    ...(isPart(slot) && isDeepStrictEqual(issues, slot.retry_issues) && { repeats_faults: true }),
+    checks: { issues: [...new Set(answers.flatMap(({ checks }) => checks?.issues ?? []))] },
     batches: answers,
     planned: plannedDesign(slot),
     observed: answers.map(observedIn),
@@ -87,6 +86,9 @@ export async function reviewSlotQuality(
     asset_sha256: asset.sha256,
     at: new Date().toISOString(),
   };
+  const isRepeated =
+    isPart(slot) && !review.passed && isDeepStrictEqual(faultsOf({ ...slot, review }), slot.retry_issues);
+  return isRepeated ? { ...review, repeats_faults: true } : review;
 }
 
 /** The design by which the image was last made. */

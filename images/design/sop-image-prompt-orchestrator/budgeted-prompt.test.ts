@@ -73,6 +73,16 @@ test('the first attempt leaves room for a correction, and the second one changes
   });
 });
 
+test('a setting is painted anew, however much was said about the last one', () => {
+  const change_contract = { allowed_changes: ['构图'], forbidden_changes: ['文字、字母和数字'] };
+  const scene = { scene_card: { parent_slot_id: 'main-1' } as never, scene: '收纳衣物', change_contract };
+  const base = promptFor(scene);
+  const second = promptFor({ ...scene, retry_issues: ['窗边有字'] }, { base });
+  assert.match(second.prompt, /本次修正：窗边有字。$/);
+  const third = promptFor({ ...scene, retry_issues: ['暗'.repeat(700)] }, { base });
+  assert.equal(third.prompt, base.prompt);
+});
+
 test('a name that leaves no room is refused only where the service has a limit', () => {
   const input = { name: '箱'.repeat(600) };
   assert.throws(() => promptFor({}, { input }), { code: 'prompt_budget_insufficient' });

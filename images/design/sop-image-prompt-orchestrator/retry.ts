@@ -1,6 +1,7 @@
 import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageInProduction } from '../../../contract/image-suite.ts';
 import { asList, isRecord } from '../../../contract/payload.ts';
+import { isSetting, strategyFor } from './strategies.ts';
 
 /** What a second attempt has to change in the design of an image. */
 export interface Repair {
@@ -53,13 +54,18 @@ export function correctionFor(
   const repair = repairFor(slot);
   if (!repair) return '';
   const { issues, allowed_changes: allowed, forbidden_changes: forbidden } = repair;
-  const limits = [
-    ...(allowed.length > 0 ? [`只允许修改：${allowed.join('、')}`] : []),
-    ...(forbidden.length > 0 ? [`不得改动：${forbidden.join('、')}`] : []),
-  ];
+  // A setting is painted anew, and its first prompt says already what must not be on it.
+  const isPlace = isSetting(strategyFor(slot));
+  const limits = isPlace
+    ? []
+    : [
+        ...(allowed.length > 0 ? [`只允许修改：${allowed.join('、')}`] : []),
+        ...(forbidden.length > 0 ? [`不得改动：${forbidden.join('、')}`] : []),
+      ];
   const correction = (told: string[]) => `上一次成图有问题，本次修正：${[...told, ...limits].join('；')}。`;
   const fitting: string[] = [];
   for (const issue of issues) if (fits(correction([...fitting, issue]))) fitting.push(issue);
+  if (isPlace && fitting.length === 0) return '';
   return correction(fitting.length > 0 ? fitting : issues);
 }
 

@@ -1,4 +1,5 @@
 import { asList } from '../../../contract/payload.ts';
+import { FETCHED_LATER } from '../../../contract/phrases.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { type ProviderCode, ProviderError, unusable } from '../provider-error.ts';
 import { requireSame } from './bound-channel.ts';
@@ -66,7 +67,7 @@ async function answered({ record, stored }: Taken, engine: Engine): Promise<Take
   const response = await findTask(record, {}, engine)
     .then(task => awaitTask(task, engine))
     .catch(cause => {
-      if (isWithoutPicture(cause)) throw cause;
+      if (isWithoutPicture(cause) || Object(cause).code === 'PROVIDER_IMAGE_MISSING') throw cause;
       throw toFetch(`暂时无法取回即梦的图片：${messageOf(cause)}`, record, { cause });
     });
   if (!response) throw toFetch('即梦还在制作这张图片', record, { is_worked_on: true });
@@ -80,7 +81,7 @@ function toFetch(
   { provider_request_id }: RequestRecord,
   more: { is_worked_on?: true; cause?: unknown },
 ): ProviderError {
-  const message = `${reason}。下次开始制作时会继续取回，不会再次扣费`;
+  const message = `${reason}。${FETCHED_LATER}，不会再次扣费`;
   return new ProviderError(message, 'PROVIDER_IMAGE_PENDING', { reply: { provider_request_id }, ...more });
 }
 

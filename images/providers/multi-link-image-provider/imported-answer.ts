@@ -1,18 +1,21 @@
 import type { ImageSize } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { query, type TaskOptions } from './jimeng-tasks.ts';
 import type { Pictures } from './received-pictures.ts';
 import { outcome } from './recorded-outcome.ts';
+import type { FoundAnswer } from './request.ts';
 import type { RequestRecord, RequestRecords } from './request-records.ts';
 
 /**
  * Takes the answer that a person has got from the service for a request whose own answer was lost. What a person copies can be
- * wrong, and a request is answered only once: so the answer counts only when its picture has been received.
+ * wrong, and a request is answered only once: so the answer counts only when its picture has been received, or when
+ * the service still knows its task.
  */
 export async function importAnswer(
   requestId: string,
-  response: Record<string, unknown>,
+  answer: FoundAnswer,
   check: ((picture: ImageSize) => void) | undefined,
-  engine: { records: RequestRecords; pictures: Pictures },
+  engine: TaskOptions & { records: RequestRecords; pictures: Pictures },
 ): Promise<void> {
   const { records, pictures } = engine;
   const { state } = await outcome(requestId, engine);
@@ -20,7 +23,8 @@ export async function importAnswer(
   const known = state === 'unknown' && (await records.read(requestId));
   if (!known) throw refuse('这次请求没有被图片服务接收，没有答复可以导入');
   const { state: _, error, http_status, ...request } = known;
-  const answered: RequestRecord = { ...request, response };
-  await pictures.receive(answered, check);
+  const answered: RequestRecord = { ...request, ...answer };
+  if ('response' in answer) await pictures.receive(answered, check);
+  else await query({ request_id: requestId, ...answer }, engine);
   await records.write(answered);
 }

@@ -471,7 +471,7 @@ test('only the seller gives a request up, also one whose record is damaged', asy
 
 test('an answer that a person brings counts once, for a request without one, and only with a picture', async () => {
   const { order, engine } = await setup();
-  const answer = (image: object) => ({ data: [image] });
+  const answer = (image: object) => ({ response: { data: [image] } });
   const b64_json = picture.toString('base64');
   for (const [request_id, lost] of [['refused', { status: 400 }] as const, ['one', 'break-off'] as const]) {
     service.next('images', lost);

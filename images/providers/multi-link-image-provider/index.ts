@@ -47,8 +47,8 @@ export function createProduction(options: ProductionOptions): ImageProduction {
     ask: question => alone(question.request_id, () => askModel(question, engine)),
     query: wanted => query(wanted, engine),
     outcome: requestId => alone(requestId, () => outcome(requestId, engine)),
-    importAnswer: (requestId, response, check) =>
-      alone(requestId, () => importAnswer(requestId, response, check, engine)),
+    importAnswer: (requestId, answer, check) =>
+      alone(requestId, () => importAnswer(requestId, answer, check, engine)),
     giveUp: requestId => alone(requestId, () => engine.records.giveUp(requestId)),
   };
 }

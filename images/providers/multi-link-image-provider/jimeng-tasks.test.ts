@@ -189,6 +189,10 @@ test('a task that is not done, or can not be asked for, is fetched by the next c
     await waiting;
     service.next('tasks', { status: 500 }, 'break-off', { status: 500 });
     await assert.rejects(open().generate(order), { ...PENDING, message: /HTTP 500.*不会再次扣费/ });
+    // Only the account that has submitted a task knows it.
+    service.next('tasks', ...Array(3).fill(taskReply({ status: 'not_found' })));
+    const missing = { code: 'PROVIDER_IMAGE_MISSING', message: /别的账号/ };
+    await assert.rejects(open().generate(order), missing);
     await channels.removeKey('own');
     await assert.rejects(open().generate(order), { ...PENDING, message: /没有密钥.*不会再次扣费/ });
     await channels.storeKey('own', JSON.stringify(KEYS));
@@ -203,8 +207,7 @@ test('a task that will never give its picture says so, each time', async () => {
   const { order, open } = await setup();
   const urls = ['https://a.example/1.png', 'https://a.example/2.png'];
   const cases: [Answer, RegExp][] = [
-    [taskReply({ status: 'expired' }), /已过期或不存在/],
-    [taskReply({ status: 'not_found' }), /已过期或不存在/],
+    [taskReply({ status: 'expired' }), /已过期/],
     [taskReply({ status: 'done', image_urls: urls }), /唯一一张图片/],
     [taskReply({ status: 'done', image_urls: [] }), /唯一一张图片/],
     [{ ...taskReply({}, 50_511), status: 400 }, /没有通过即梦的审核/],

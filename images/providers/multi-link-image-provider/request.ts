@@ -99,6 +99,9 @@ export type TaskState =
   /** With the answer as `generate` would record it. */
   | { state: 'completed'; provider_task_id: string; response: object };
 
+/** What a service has said to a request: its answer, or the task that it works on. */
+export type FoundAnswer = { response: Record<string, unknown> } | { provider_task_id: string };
+
 /** What is known of an earlier request. */
 export type RequestOutcome =
   /** It was never sent. */
@@ -133,13 +136,9 @@ export interface ImageProduction {
   outcome(requestId: string): Promise<RequestOutcome>;
   /**
    * Takes the answer to a request whose own answer was lost, as a person has got it from the service. Fails, and changes
-   * nothing, when the request isn't open, or the answer gives no picture that passes `check`.
+   * nothing, when the request isn't open, the answer gives no picture that passes `check`, or its task will never give one.
    */
-  importAnswer(
-    requestId: string,
-    response: Record<string, unknown>,
-    check?: (picture: ImageSize) => void,
-  ): Promise<void>;
+  importAnswer(requestId: string, answer: FoundAnswer, check?: (picture: ImageSize) => void): Promise<void>;
   /** The seller doesn't wait for this request any more, whatever becomes of it. One that was never sent stays as it is. */
   giveUp(requestId: string): Promise<void>;
 }

@@ -128,8 +128,7 @@ test('only a reply that tells everything is a task or a picture', () => {
     [done('https://user@a.example/1'), /图片地址无效/],
   ];
   for (const [answer, message] of refused) assert.throws(() => queried(answer), message);
-  for (const status of ['expired', 'not_found'])
-    assert.throws(() => queried(reply({ status })), { code: 'PROVIDER_OUTCOME_UNKNOWN' });
+  assert.throws(() => queried(reply({ status: 'expired' })), { code: 'PROVIDER_OUTCOME_UNKNOWN' });
 });
 
 test('an upload is settled by what the storage has', async t => {

@@ -3,14 +3,11 @@ import { JIMENG } from '../../../contract/service-addresses.ts';
 import { textDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { LARGEST, readBody } from '../bounded-body.ts';
-import { unusable } from '../provider-error.ts';
+import { ProviderError, unusable } from '../provider-error.ts';
 import { PROTOCOLS } from '../sop-image-capabilities.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { JimengCredential } from './credential.ts';
 import { signRequest, timeText } from './sign-request.ts';
-
-export const ENDPOINT = JIMENG.address;
-export const REQ_KEY = JIMENG.model;
 
 export type VisualAction = typeof JIMENG.submit | typeof JIMENG.query;
 
@@ -39,7 +36,7 @@ export function body(prompt: string, { kind }: { kind?: string }, links: string[
     throw refuse('本次即梦提示词超过800字符，请精简制作方向或已确认事实后重新计划；未截断原资料，未调用模型');
   const size = kind === 'detail' ? { width: 1776, height: 2368 } : { width: 2048, height: 2048 };
   return {
-    req_key: REQ_KEY,
+    req_key: JIMENG.model,
     prompt,
     ...size,
     force_single: true,
@@ -54,7 +51,7 @@ export function signed(
   { access_key_id, secret_access_key }: JimengCredential,
   at = new Date(),
 ) {
-  const url = new URL(ENDPOINT);
+  const url = new URL(JIMENG.address);
   url.search = String(new URLSearchParams({ Action: action, Version: JIMENG.version }));
   const text = JSON.stringify(body);
   const payload = textDigest(text);
@@ -83,7 +80,7 @@ export async function queryTask(
   credential: JimengCredential,
   transport: ImageTransport = fetch,
 ): Promise<QueriedTask> {
-  const query = { req_key: REQ_KEY, task_id, req_json: JSON.stringify({ return_url: true }) };
+  const query = { req_key: JIMENG.model, task_id, req_json: JSON.stringify({ return_url: true }) };
   const { url, ...request } = signed(JIMENG.query, query, credential);
   const signal = AbortSignal.timeout(TIME_LIMIT_MS);
   const response = await transport(url, { method: 'POST', ...request, redirect: 'error', signal }).catch(
@@ -106,14 +103,19 @@ async function readReply(response: Response): Promise<unknown> {
   }
 }
 
-/** Reads the reply to a query. Fails with `PROVIDER_OUTCOME_UNKNOWN` when the task will never give a picture. */
+/**
+ * Reads the reply to a query. Fails with `PROVIDER_OUTCOME_UNKNOWN` when the task will never give a picture, and with
+ * `PROVIDER_IMAGE_MISSING` when the service doesn't know it: a new task isn't always known at once.
+ */
 export function queried(reply: unknown): QueriedTask {
   const { code, data } = partsOf(reply);
   if (isRefused(reply)) throw unusable(`图片没有通过即梦的审核，服务码 ${code}，请修改画面要求后重新制作`);
   if (code !== JIMENG.success) throw new Error(`即梦查询未成功，服务码 ${String(code ?? '缺失')}`);
   const status = asText(data.status);
-  if (isOneOf(JIMENG.pending, status)) return { status, done: false };
-  if (isOneOf(JIMENG.gone, status)) throw unusable('即梦任务已过期或不存在，无法再取回图片，请重新制作');
+  if (JIMENG.pending.some(known => known === status)) return { status, done: false };
+  if (status === JIMENG.expired) throw unusable('即梦任务已过期，无法再取回图片，请重新制作');
+  if (status === JIMENG.unknown)
+    throw new ProviderError('即梦找不到这个任务，可能已过期，或换了别的账号的密钥', 'PROVIDER_IMAGE_MISSING');
   if (status !== JIMENG.done) throw new Error('即梦返回了无法识别的任务状态');
   const urls = data.image_urls;
   if (!Array.isArray(urls) || urls.length !== 1 || typeof urls[0] !== 'string')
@@ -135,8 +137,4 @@ function pictureAddress(text: string): string {
 function partsOf(reply: unknown) {
   const { code, request_id, data } = isRecord(reply) ? reply : {};
   return { code, request_id, data: isRecord(data) ? data : {} };
-}
-
-function isOneOf(statuses: readonly string[], status: string): boolean {
-  return statuses.includes(status);
 }

@@ -45,6 +45,13 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   const rejected = rejectedImages(plan, unsaved);
   const goOn = () => void continueImages(product, plan, rejected).then(follow);
   const made = total - remaining;
+  const ids = rejected.map(({ id }) => id);
+  const next = paidRequests(slots, ids);
+  const again = ids.length > 0 && (
+    <ImageStep icon={<PictureOutlined />} {...duringStep(step, 'asking')} onClick={goOn}>
+      重做 {ids.length} 张
+    </ImageStep>
+  );
   const isPaid = withParts(slots).some(({ production }) => isPaidFor(production));
 
   if (state === 'working') {
@@ -66,16 +73,20 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     return (
       <SuiteBar
         text={`${completed}/${total} 张通过检查 · ${paidText(plan)}`}
-        hint={`${completed < total ? '全部' : '整套'}通过后才能验收`}
-      />
+        hint={
+          again
+            ? `重做 ${next.images} 张，付费 ${rangeText(next.paid)} 次`
+            : `${completed < total ? '全部' : '整套'}通过后才能验收`
+        }
+      >
+        {again}
+      </SuiteBar>
     );
   if (state === 'needs_review') {
     const text = plan.v2 ? '资料补齐后才能做图' : `还差 ${remaining} 张，处理好后再开始做图`;
     return <SuiteBar text={text} hint={paidText(plan)} isMissing />;
   }
 
-  const ids = rejected.map(({ id }) => id);
-  const next = paidRequests(slots, ids);
   const now = step && STEPS[step];
   const anew = toPlanned && (
     <ActionButton icon={null} {...duringStep(step)} onClick={toPlanned}>
@@ -132,9 +143,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
       text={`重做 ${next.images} 张，付费 ${rangeText(next.paid)} 次`}
       hint={now ?? `重做后再检查${plan.v2 ? '整套图片' : ''}；直接验收就不重做`}
     >
-      <ImageStep icon={<PictureOutlined />} {...duringStep(step, 'asking')} onClick={goOn}>
-        重做 {ids.length} 张
-      </ImageStep>
+      {again}
       <ActionButton {...accept} />
     </SuiteBar>
   );

@@ -19,7 +19,14 @@ import { duringStep, placeOf, useStep } from '../steps.ts';
 import { ImageStep } from '../suite-bar.tsx';
 import { OpenCall } from './open-call.tsx';
 import { isRefused, pictureState } from './picture-state.ts';
-import { isPart, needsExtraTry, reasonFor, rejectImage, whyNotAgain } from './rejected-images.ts';
+import {
+  canBeSentBack,
+  isPart,
+  needsExtraTry,
+  reasonFor,
+  rejectImage,
+  whyNotAgain,
+} from './rejected-images.ts';
 import './made-image.css';
 
 /** The id of the field. */
@@ -44,7 +51,6 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
   const { text } = pictureState(plan, slot);
   const words = linesOf(copy);
   const faults = review?.passed === false ? review.checks.issues : [];
-  const canBeSentBack = asset && (plan.state === 'ready' || plan.state === 'paused');
   return (
     <div className="made-image">
       {asset && <LargePicture key={asset.sha256} small={picture} path={src} name={slot.label} />}
@@ -93,7 +99,7 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
       {isDrawnHere(slot.production) ? (
         <DrawnImage {...{ plan, slot, change }} />
       ) : (
-        (canBeSentBack || needsExtraTry(plan, slot)) && (
+        (canBeSentBack(plan, slot) || needsExtraTry(plan, slot)) && (
           <>
             {isPart(plan, slot) && <p className="hint">重做后，用到它的图片会重新绘制，绘制不收费。</p>}
             <Reason key={slot.id} {...{ product, plan, slot }} />

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
+import { FETCHED_LATER } from '../../../../contract/phrases.ts';
 import { deriveImagePlanView } from './image-plan-view.ts';
 import { StoppedNotice } from './stopped-notice.tsx';
 
@@ -26,6 +27,16 @@ test('the seller reads what has stopped the images, and gets a button only where
     // Another key wouldn't pay the bill.
     [refused('密钥被拒绝：账号已欠费，请到火山方舟充值'), /停了下来账号已欠费/, ''],
     [{ state: 'paused', error: '请把它加到图片渠道的下载域名里' }, /下载域名/, '设置渠道'],
+    [
+      { state: 'paused', error: '没有这张图片', slots: [{ ...open('received'), error: '没有这张图片' }] },
+      /没有这张图片/,
+      '去处理',
+    ],
+    [
+      { state: 'paused', error: FETCHED_LATER, slots: [{ ...open('received'), error: FETCHED_LATER }] },
+      /继续取回/,
+      '',
+    ],
     [{ state: 'uncertain', slots: [passed, open('submitting')] }, /第 2 张可能已经扣费/, '去核对'],
     [{ state: 'uncertain', slots: [passed, { ...open('qa_unknown'), asset }] }, /第 2 张的检查/, '去核对'],
     [{ state: 'uncertain', slots: [passed, drawnWith(open('submitting'))] }, /第 2 张可能已经扣费/, '去核对'],

@@ -4,6 +4,7 @@ import { isDrawnHere, isLost } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { imageNumbers } from '../../../../contract/image-suite.ts';
 import { withParts } from '../../../../contract/painted-parts.ts';
+import { FETCHED_LATER } from '../../../../contract/phrases.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
@@ -69,8 +70,8 @@ export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSe
   if (state === 'manual_review')
     return <Notice {...failedTexts(plan, view.counts.completed)} action={action} />;
   if (state !== 'paused' || !error) return null;
-  const refused = all.find(isRefused);
-  return <Paused plan={plan} error={error} change={refused && (() => open(refused.id))} />;
+  const stuck = all.find(slot => isRefused(slot) || (slot.unsettled && !slot.error.includes(FETCHED_LATER)));
+  return <Paused plan={plan} error={error} change={stuck && (() => open(stuck.id))} />;
 }
 
 function Notice(texts: Pick<AlertProps, 'title' | 'description' | 'action'>) {
@@ -127,7 +128,7 @@ function numbersOf(
 interface PausedProps {
   plan: ConnectorPlanView;
   error: string;
-  /** Shows an image that can't be made as it is. */
+  /** Shows an image that only the seller can help. */
   change?(): void;
 }
 
