@@ -36,6 +36,10 @@ test('no piece of a fact says something else than the fact', () => {
       'L衣长66胸围112,XL衣长68胸围116,2XL衣长70胸围120',
       ['L衣长66胸围112', 'XL衣长68胸围116', '2XL衣长70胸围120'],
     ],
+    [
+      '罩子透明能看风景 两边都有网窗很透气 垫子拆下来能洗',
+      ['罩子透明能看风景', '两边都有网窗很透气', '垫子拆下来能洗'],
+    ],
     [5, ['5']],
   ];
   for (const [value, pieces] of cases) assert.deepEqual(factPieces(value), pieces);

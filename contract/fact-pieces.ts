@@ -64,11 +64,15 @@ const COMMA = /(?:，|,(?!\d{3}(?!\d))(?!(?<=[a-z],) ?[a-z]))(?![^（(]{0,60}[�
 /** Not in "5、6厘米" either. */
 const LIST_COMMA = /、(?!(?<=\d、)\d)(?![^（(]{0,60}[）)])/g;
 
+/** Many sellers type no other mark. */
+const BLANK = /(?<=\p{Script=Han})\s+(?=\p{Script=Han})/u;
+
 /** "防水，但不可浸泡", "贴好后，按压30秒" and "换水，吸便，洗沙三合一" are one statement each. */
 function statementsOf(sentence: string): string[] {
   const parts = cut(sentence, COMMA, isOneStatement);
   const areWords = parts.slice(0, -1).every(({ length }) => length < 3);
-  return areWords && hasSharedEnd(parts) && !sentence.includes('、') ? [sentence] : parts;
+  if (parts.length > 1 && areWords && hasSharedEnd(parts) && !sentence.includes('、')) return [sentence];
+  return parts.flatMap(part => (fitsLine(part) ? part : part.split(BLANK)));
 }
 
 function membersOf(text: string): string[] {
@@ -96,7 +100,7 @@ function hasSharedEnd(members: string[]): boolean {
 }
 
 /** "主机1台" and "长3米" are complete, whatever stands beside them. */
-export function isCounted(member: string): boolean {
+function isCounted(member: string): boolean {
   return /\p{L}.*[\d一二两三四五六七八九十]\s*\p{L}{1,2}$/u.test(withoutBrackets(member));
 }
 

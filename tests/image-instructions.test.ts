@@ -31,7 +31,7 @@ async function exportFolder(): Promise<{ files: string[]; tasks: string }> {
   const folder = await page.$eval('.image-brief-bar .ant-alert-description', line => line.textContent ?? '');
   return {
     files: readdirSync(folder, { recursive: true, encoding: 'utf8' }),
-    tasks: readFileSync(join(folder, '逐张要求.txt'), 'utf8'),
+    tasks: readFileSync(join(folder, '01_先看_逐张要求.txt'), 'utf8'),
   };
 }
 

@@ -1,7 +1,8 @@
-import { factPieces, fitsLine, listMembers, says } from '../../contract/fact-pieces.ts';
+import { factPieces, factSentences, fitsLine, listMembers, says } from '../../contract/fact-pieces.ts';
 import { factText } from '../../contract/fact-texts.ts';
 import type { Audience, SellingPoint } from '../../contract/image-suite.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
+import { FEATURE_NAME, isForBuyers, isNote } from '../../contract/private-facts.ts';
 import {
   CLAIMS,
   FOR_NO_BUYER,
@@ -33,7 +34,7 @@ const NAME_FIELD = '商品名称';
 /** What the seller has written freely. */
 const WHOLE_TEXT_FIELD = '商品资料';
 /** The values of these are clear without the name of the field. */
-export const FEATURE_FIELD = /^商品资料$|特[点色性]|卖点|功[能效]|优[点势]|好处|亮点/;
+export const FEATURE_FIELD = new RegExp(`^商品资料$|${FEATURE_NAME.source}`);
 /** Limits speak for no product, and neither does "见规格". */
 const NO_POINT = /^[见详按只仅]|规格|不含|[禁慎忌勿]|不[可能要宜]|请/;
 const FIGURE = /^约?[\dA-Z]/;
@@ -160,7 +161,16 @@ function peopleOf(users: string): string {
 }
 
 function toldFacts(facts: ProductFact[], skus: NamedSku[]): ProductFact[] {
-  return factsForAll(facts, skus).filter(({ value }) => factText(value) !== '');
+  const isTold = (fact: ProductFact) =>
+    topicOf(fact) !== 'feature' || FEATURE_FIELD.test(fact.field) || !isNote(fact);
+  return factsForAll(facts, skus)
+    .filter(isTold)
+    .map(fact => (isForBuyers(factText(fact.value)) ? fact : { ...fact, value: openPart(fact.value) }))
+    .filter(({ value }) => factText(value) !== '');
+}
+
+function openPart(value: unknown): string {
+  return factSentences(value).filter(isForBuyers).join('；');
 }
 
 function withoutClaims(text: string): string {

@@ -1,7 +1,7 @@
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
 import { isShown } from './alike.ts';
 import { TOLD_WHOLE, TOPIC_ORDER, type Topic } from './fact-topics.ts';
-import { grouped, type Message, type Messages, MOST_LINES } from './messages.ts';
+import { grouped, isFigure, type Message, type Messages, MOST_LINES, praiseFirst } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import { addSlot, type Suite } from './slot.ts';
 import { detailTask } from './wording.ts';
@@ -107,9 +107,12 @@ function mostUseful(topics: Message[][], retold: Set<Message>): Message[][] {
   return ranked.sort((a, b) => a.rank - b.rank).map(({ topic }) => topic);
 }
 
-function candidates({ points, features, topics, parts }: Messages): Message[] {
+function candidates(messages: Messages): Message[] {
+  const { topics, parts } = messages;
   const pieces = TOPIC_ORDER.flatMap(topic =>
     TOLD_WHOLE.includes(topic) ? grouped(topics[topic], MOST_LINES) : topics[topic],
   );
-  return [...points, ...features, ...pieces, ...parts];
+  // The table has the figures.
+  const praise = praiseFirst(messages).filter(option => !isFigure(option));
+  return [...praise, ...pieces, ...parts];
 }

@@ -1,15 +1,16 @@
-import { factPieces, isCounted, listMembers, withoutBrackets } from '../../../contract/fact-pieces.ts';
+import { factPieces, withoutBrackets } from '../../../contract/fact-pieces.ts';
 import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
+import { FEATURE_NAME, hasPrivateName, isNote, MEASURE } from '../../../contract/private-facts.ts';
 import { rowOf } from './rows.ts';
 
 /** The roles that are about one kind of fact, with the words by which its field is known. */
 const TOPICS = {
-  material: ['材质', '材料', '原料', '面料', '成分', '配料'],
+  material: ['材质', '材料', '原料', '面料', '成分', '成份', '配料'],
   detail: ['细节', '图案'],
-  usage: ['用途', '场景', '用在', '怎么吃', '吃法', '玩法'],
-  steps: ['步骤', '方法', '怎么用', '用法', '煮法', '做法', '教程', '安装', '连接'],
-  dimensions: ['尺寸', '容量', '尺码'],
+  usage: ['用途', '场景', '用在', '哪', '什么时候', '怎么吃', '吃法', '玩法'],
+  steps: ['步骤', '怎么', '用法', '教程', '安装', '连接'],
+  dimensions: ['尺寸', '大小', '容量', '尺码'],
   specification: ['规格', '参数', '含量', '重量', '保质期', '电池'],
   structure: ['结构'],
   compatibility: ['兼容', '适配', '适用', '适合'],
@@ -20,6 +21,7 @@ const TOPICS = {
     '提示',
     '提醒',
     '警告',
+    '小心',
     '警示',
     '安全',
     '限制',
@@ -54,39 +56,56 @@ export const TOLD_WHOLE: ImageRole[] = [
 /** Each member of a list is a picture of its own there. */
 export const SHOWN_SINGLY: ImageRole[] = ['detail', 'usage', 'structure', 'package'];
 
-export const FEATURE_WORDS = ['特点', '卖点', '功能'];
-
 export const NAME_FIELD = '商品名称';
 
 /** What a fact is about. Care and limits are only told, so "储存方法" is no step. */
 export function topicOf(fact: ImageFact): Topic | undefined {
   const isNamed = (topic: Topic) => isAbout(fact, TOPICS[topic]);
   if (isNamed('notice') || isForbidden(fact.field)) return 'notice';
-  const topic = TOPIC_ORDER.find(isNamed);
+  const topic = TOPIC_ORDER.find(isNamed) ?? (WAY.test(fact.field) ? 'steps' : undefined);
   // "特殊用途化妆品：否" names no use.
   if (topic === 'usage' && /^(?:不?是|否|有|无)$/.test(factText(fact.value))) return undefined;
   // "适用面料" isn't what the product is made of.
   if (topic === 'material' && fact.field.startsWith('适')) return 'compatibility';
   if (topic === 'steps') return topicOfWays(fact);
-  const isUnseen = isAbout(fact, TOLD_ELSEWHERE) || FOR_TRADERS.test(fact.field);
+  const isUnseen = isFeature(fact) || fact.field.includes(NAME_FIELD) || FOR_TRADERS.test(fact.field);
   return topic ?? (isUnseen ? undefined : topicOfValue(fact));
 }
 
-const TOLD_ELSEWHERE = [...FEATURE_WORDS, NAME_FIELD];
+/** "贴法", "煮法". */
+const WAY = /法$/;
 
-/** What a wholesale offer tells traders: its terms, where they may sell, and how to reach the maker. */
+export function isFeature({ field }: Pick<ImageFact, 'field'>): boolean {
+  return FEATURE_NAME.test(field);
+}
+
+/** Whether the seller has written a fact for themselves. Under a name that is known here, only lines of it can be private. */
+export function isOwnNote(fact: ImageFact): boolean {
+  const isNamed = (topic: Topic) => isAbout(fact, TOPICS[topic]);
+  // "厂家保修" is a promise to buyers.
+  if (fact.field === NAME_FIELD || isNamed('package')) return false;
+  const isKnown = isFeature(fact) || WAY.test(fact.field) || TOPIC_ORDER.some(isNamed);
+  return isKnown ? hasPrivateName(fact) : isNote(fact);
+}
+
+/** What a wholesale offer tells traders, beside what is private. */
 const FOR_TRADERS =
-  /资料|备注|介绍|价|(?<!免)费|(?<!装)订|货|库存|上市|编号|票|是否|代发|加工(?!工艺)|定制|贴牌|专利|授权|品牌|平台|地区|进口|出口|跨境|物流|厂|公司|供应|店铺|链接|联系|电话|微信/;
+  /资料|备注|介绍|(?<!装)订|上市|编号|票|是否|代发|加工(?!工艺)|定制|贴牌|专利|授权|品牌|平台|地区|进口|出口|跨境|物流/;
+
+/** One after the other. */
+const IN_TURN = /先.+再|第一[步次遍泡]|然后/;
+/** "主机1台", but not "小号1.1kg". */
+export const THING = new RegExp(`\\p{L}\\s*[\\d一两二三四五六]+\\s*${MEASURE}$`, 'u');
 
 /** Sellers name facts as they like. A warning is one under every name, and so are a promise, a measure and a packing list. */
 function topicOfValue(fact: ImageFact): Topic | undefined {
-  // The contents of a book are something else.
-  if (fact.field.includes('内容') && factPieces(fact.value).flatMap(listMembers).every(isCounted))
-    return 'package';
+  const things = factText(fact.value).split(/[、，,；;\s]+/);
+  if (things.length > 1 && things.every(thing => THING.test(thing))) return 'package';
   const row = rowOf(fact);
   if (!row) return undefined;
   if (/补发|包[换赔]|免费[补换修寄]|找客服/.test(row)) return 'package';
   if (isForbidden(row)) return 'notice';
+  if (IN_TURN.test(row) && factPieces(row).length > 1) return 'steps';
   if (/(?<!时)[长宽高厚深径]度?$/.test(fact.field)) return 'dimensions';
   if (/\d\s*[x×*]\s*[\d.]+\s*(?:[mc]m|[厘毫]?米)/i.test(row)) return 'dimensions';
   // "是" and "现代" say too little.

@@ -1,8 +1,8 @@
-import { factSentences, says } from '../../../contract/fact-pieces.ts';
+import { factSentences } from '../../../contract/fact-pieces.ts';
 import type { ImageRole } from '../../../contract/image-suite.ts';
 import { isShown } from './alike.ts';
-import { type Topic, topicOf } from './fact-topics.ts';
-import { grouped, type Message, type Messages, message } from './messages.ts';
+import type { Topic } from './fact-topics.ts';
+import { grouped, isFigure, type Message, type Messages, message, praiseFirst } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import { addSlot, type Brief, type Suite } from './slot.ts';
 import { substituteTask, type Task } from './wording.ts';
@@ -103,7 +103,7 @@ function ownMessages(role: ImageRole, messages: Messages, said: Message[]): Mess
         ...topics.material,
       ].map(option => ({ ...option, role }));
     case 'benefit':
-      return [...points, ...features];
+      return praiseFirst(messages);
     case 'detail':
       return [...topics.detail, ...parts];
     case 'dimensions':
@@ -126,19 +126,10 @@ function ownMessages(role: ImageRole, messages: Messages, said: Message[]): Mess
   }
 }
 
-/** "额定功率：1200W" and "浙江台州" may be worth telling, but nobody buys for them. */
-function isFigure({ lines: [text = ''], facts }: Message): boolean {
-  return facts.some(fact => {
-    const topic = topicOf(fact);
-    const isRow = topic === 'specification' || topic === 'dimensions';
-    return isRow && says(fact.value, text.replace(`${fact.field}：`, ''));
-  });
-}
-
 /** What can fill any image when nothing is known about its own topic. */
-function otherMessages({ points, features, topics }: Messages): Message[] {
-  const { usage, material, structure, compatibility, detail } = topics;
-  return [points, features, usage, whole(material), structure, whole(compatibility), detail].flat();
+function otherMessages(messages: Messages): Message[] {
+  const { usage, material, structure, compatibility, detail } = messages.topics;
+  return [praiseFirst(messages), usage, whole(material), structure, whole(compatibility), detail].flat();
 }
 
 /** The second half of a long step says nothing without the first one. */

@@ -1,18 +1,10 @@
 import { says } from '../../../contract/fact-pieces.ts';
 import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/image-suite.ts';
+import { isForBuyers } from '../../../contract/private-facts.ts';
 import { type IsRetold, keyOf, retelling } from './alike.ts';
 import { actionIn, factsBehind, isSupported } from './claims.ts';
-import {
-  FEATURE_WORDS,
-  isAbout,
-  NAME_FIELD,
-  roleOf,
-  TOPIC_ORDER,
-  type Topic,
-  topicOf,
-} from './fact-topics.ts';
-import { isForBuyers } from './for-buyers.ts';
+import { isFeature, isOwnNote, NAME_FIELD, roleOf, TOPIC_ORDER, type Topic, topicOf } from './fact-topics.ts';
 import { fitsImage, isReadable, readableLines, whyUnreadable } from './readable-lines.ts';
 
 /** What an image says, and the facts that prove it. */
@@ -42,14 +34,18 @@ export interface Messages {
   isRetold: IsRetold;
 }
 
+/** "浙江台州", but not "入口有蜜甜". */
+const LONGEST_WORD = 4;
+
 /** On a detail image. */
 export const MOST_LINES = 6;
 
 export function messagesOf(
-  facts: ImageFact[],
+  known: ImageFact[],
   sellingPoints: SellingPoint[],
   sources: PlanningSource[],
 ): Messages {
+  const facts = known.filter(fact => !isOwnNote(fact));
   const unreadable: Messages['unreadable'] = [];
   const told = (role: Topic | 'benefit', about: (fact: ImageFact) => boolean) =>
     facts.filter(about).flatMap(fact => {
@@ -71,10 +67,7 @@ export function messagesOf(
   });
   const isLimit = ({ role }: Message) => role === 'notice';
   const [warnings, adopted] = parted(supported, isLimit);
-  const [limits, features] = parted(
-    told('benefit', fact => isAbout(fact, FEATURE_WORDS)),
-    isLimit,
-  );
+  const [limits, features] = parted(told('benefit', isFeature), isLimit);
   const [actions, others] = parted(features, feature => isAction(feature) && !isRetold(feature, adopted));
   const points = [...adopted, ...actions];
 
@@ -105,14 +98,37 @@ export function message(role: ImageRole, lines: string[], facts: ImageFact[], po
 }
 
 /** These facts have images of their own. */
-const SHOWN_ANYWAY: (Topic | undefined)[] = ['material', 'usage', 'compatibility', 'package'];
+const SHOWN_ANYWAY: Topic[] = ['material', 'usage', 'dimensions', 'steps', 'compatibility', 'package'];
+
+const MISLEADING_ALONE: Topic[] = ['dimensions', 'steps', 'package'];
 
 /** Whether a selling point says no more than a fact that is shown anyway: "材质：棉", "适合学生" or "写生、手账都合适". */
 function onlyRepeats(text: string, fact: ImageFact): boolean {
   const topic = topicOf(fact);
+  const row = text.replace(`${fact.field}：`, '');
+  // Half of a row says something else.
+  if (topic === 'specification' && row !== text) return row !== factText(fact.value);
   if (!topic || !SHOWN_ANYWAY.includes(topic) || readableLines(topic, fact).lines.length === 0) return false;
-  const told = text.replace(`${fact.field}：`, '').replace(/^适合|都合适$/, '');
-  return told === text ? text === factText(fact.value) : says(fact.value, told);
+  const told = row.replace(/^适合|都合适$/, '');
+  // Half of the steps isn't a selling point, but one quality of a material is.
+  const isPart = told !== text || MISLEADING_ALONE.includes(topic);
+  return isPart ? says(fact.value, told) : text === factText(fact.value);
+}
+
+/** "额定功率：1200W" and "浙江台州" may be worth telling, but nobody buys for them. */
+export function isFigure({ lines: [text = ''], facts }: Message): boolean {
+  return facts.some(fact => {
+    const topic = topicOf(fact);
+    const isRow = topic === 'specification' || topic === 'dimensions';
+    const said = text.replace(`${fact.field}：`, '');
+    return isRow && says(fact.value, said) && (said !== text || [...said].length <= LONGEST_WORD);
+  });
+}
+
+/** What speaks for the product, in the order in which it does. */
+export function praiseFirst({ points, features }: Pick<Messages, 'points' | 'features'>): Message[] {
+  const [figures, praise] = parted(points, isFigure);
+  return [...praise, ...features, ...figures];
 }
 
 function parted(messages: Message[], fits: (message: Message) => boolean): [Message[], Message[]] {

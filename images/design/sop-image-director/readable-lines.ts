@@ -8,8 +8,8 @@ import {
 } from '../../../contract/fact-pieces.ts';
 import { forbiddenWordIn } from '../../../contract/forbidden-words.ts';
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
-import { isForbidden, SHOWN_SINGLY, TOLD_WHOLE, topicOf } from './fact-topics.ts';
-import { isForBuyers } from './for-buyers.ts';
+import { isForBuyers } from '../../../contract/private-facts.ts';
+import { isForbidden, isOwnNote, SHOWN_SINGLY, THING, TOLD_WHOLE, topicOf } from './fact-topics.ts';
 import { LONGEST_ROW, labelled, rowOf } from './rows.ts';
 
 /** In characters, like the longest line. */
@@ -35,6 +35,7 @@ export function readableLines(role: ImageRole, fact: ImageFact): { lines: string
 
 /** Every line of a fact that images can be planned with. */
 export function plannedLines(fact: ImageFact): string[] {
+  if (isOwnNote(fact)) return [];
   const lines = factLines(topicOf(fact) ?? 'benefit', fact);
   return fact.structured ? [...lines, ...factLines('detail', fact)] : lines;
 }
@@ -49,7 +50,11 @@ function allLines(role: ImageRole, fact: ImageFact): string[] {
   const texts = TOLD_WHOLE.includes(role) ? tableRows(role, fact) : factPieces(fact.value);
   if (!SHOWN_SINGLY.includes(role)) return texts;
   const members = texts.flatMap(listMembers);
-  return role === 'usage' ? members : members.map(text => labelled(fact, text));
+  if (role === 'usage') return members;
+  // "充电宝1个" is clear in every list.
+  const thing = (text: string) =>
+    role === 'package' && THING.test(text) && text.replace(`${fact.field}：`, '');
+  return members.map(text => thing(text) || labelled(fact, text));
 }
 
 function tableRows(role: ImageRole, fact: ImageFact): string[] {

@@ -4,7 +4,7 @@ import { EXTREME } from '../../../contract/forbidden-words.ts';
 import type { ImageFact, ImageRole, ImageSlot, SellingPoint } from '../../../contract/image-suite.ts';
 import { factsBehind, isSupported } from './claims.ts';
 import { contentDesign } from './content.ts';
-import { FEATURE_WORDS, isAbout, roleOf, topicOf } from './fact-topics.ts';
+import { isFeature, roleOf, topicOf } from './fact-topics.ts';
 import { suitsAnyText } from './main-images.ts';
 import { type Message, message } from './messages.ts';
 import { flaw } from './readable-lines.ts';
@@ -77,7 +77,7 @@ function originOf(text: string, facts: ImageFact[], points: SellingPoint[]): Ori
 function roleFor(role: ImageRole, text = '', origin?: Origin): ImageRole {
   const fact = origin?.facts[0];
   if (!fact || role === 'hero' || role === 'marketing_hero') return role;
-  if (origin.point || isAbout(fact, FEATURE_WORDS)) return roleOf('benefit', text);
+  if (origin.point || isFeature(fact)) return roleOf('benefit', text);
   return roleOf(topicOf(fact) ?? 'detail', text);
 }
 

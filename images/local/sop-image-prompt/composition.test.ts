@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { TASKS_FILE } from './instruction.ts';
 import { readTemplate } from './templates.ts';
 import { brief, draft, instruct, planned } from './test-products.ts';
 
@@ -60,7 +61,7 @@ test('an instruction has at most 2000 characters, and what is left out stands wh
       isInside.some ||= isLeft;
       isInside.all &&= isLeft;
       assert.equal(prompt.includes(text), !isLeft);
-      assert.ok(files.get('逐张要求.txt')?.includes(text));
+      assert.ok(files.get(TASKS_FILE)?.includes(text));
     }
     assert.ok(prompt.includes('视觉风格：简洁'), 'a short wish still fits behind a long one');
   }
@@ -71,39 +72,83 @@ test('what the seller types stays as it is', async () => {
   const special = '$& $1 【格式】 <!-- SKU图 --> 其余直接安排：\n9. 第二行';
   const { prompt, files } = await instruct(draft('杯子', ['1.jpg']), brief('main', { special }));
   assert.ok(prompt.includes(special));
-  assert.match(files.get('本次执行要求.md') ?? '', /格式PNG，不写价格/);
   // A line of its own isn't one of the numbered chapters.
-  assert.match(files.get('逐张要求.txt') ?? '', /^　+9\. 第二行$/m);
+  assert.match(files.get(TASKS_FILE) ?? '', /^　+9\. 第二行$/m);
 });
 
 test('the longest text holds up nobody', async () => {
   const began = performance.now();
-  for (const text of ['长'.repeat(100_000), `白${' '.repeat(99_998)}色`])
-    await instruct(planned(), brief('all', { contents: text, appearance: text }));
+  const notes = '白色照那张；'.repeat(16_000);
+  for (const text of ['长'.repeat(100_000), `白${' '.repeat(99_998)}色`, '和'.repeat(100_000), notes])
+    await instruct(
+      planned(),
+      brief('all', { contents: text, appearance: text, special: text, photo_notes: text }),
+    );
   assert.ok(performance.now() - began < 5000);
 });
 
 test('a draft of three photos says for each image what it is drawn from', async () => {
   const job = draft('饭盒', ['提手.jpg', '正面.heic', '规格表.jpg']);
-  const { prompt } = await instruct(
-    job,
-    brief('main', { main_count: 8, benefits: '提手可折叠；全网最低价' }),
-  );
+  const wishes = { main_count: 8, benefits: '提手可折叠；全网最低价' };
+  const { prompt } = await instruct(job, brief('main', wishes));
   const images = prompt.split('\n').filter(line => /^第 \d+ .*张/.test(line));
-  assert.match(images.pop() ?? '', /^第 6 至 8 张：.*由你定/);
-  assert.equal(images.length, 5);
+  assert.match(images.pop() ?? '', /^第 5 至 8 张：.*由你定/);
+  assert.equal(images.length, 4);
   for (const line of images) assert.match(line, /(?:不加文字|文字“.+”)。照片：0[12](?:、01)?。$/, line);
   assert.match(prompt, /商品以“02_照片_正面.heic”为准/);
   assert.match(prompt, /文字“提手可折叠”。照片：02、01。/);
   assert.doesNotMatch(prompt, /文字“全网最低价”/);
-  const titles = images.map(line => line.replace(/^第 \d+ 张 (.+?)：.*/, '$1'));
-  assert.equal(new Set(titles).size, titles.length, titles.join());
+});
+
+const PRICES = { show_price: '是', price_details: '黑的59，白的65' };
+/** What the seller types for a lamp, and where it stands. */
+const CASES: [typed: object, expected: RegExp][] = [
+  [{ benefits: '三档色温；很小巧' }, /文字：“三档色温”(?:.|\n)*文字：“很小巧”/],
+  [{ benefits: '不用接线，灯臂能朝四个方向转，很稳' }, /“不用接线”“灯臂能朝四个方向转”“很稳”/],
+  [{ benefits: '灯臂能折叠' }, /“灯臂能折叠”\n照片：01.*、04_照片_灯臂折叠.jpg\n/],
+  [{}, /【黑色】\n.*\n.*\n照片：02_照片_O1CN01黑色.jpg\n/],
+  [{ spec_notes: '数字照尺寸对照表' }, /屏 尺寸对照表】\n.*\n文字：照“05_资料_尺寸对照表.jpg”抄写/],
+  [{ special: '要有一张教怎么装的：拧开，放进去' }, /屏 教怎么装】\n.*\n文字：“拧开”“放进去”/],
+  [
+    { special: '第二张字大一点，不要黑底' },
+    /特别要求：不要黑底\n(?:.|\n)*第 2 张.*\n.*\n.*\n.*\n卖家要求：第二张/,
+  ],
+  [{ special: '写上几岁用：黑色3岁，白色5岁' }, /“黑色”.*“3岁”(?:.|\n)*“白色”.*“5岁”/],
+  [
+    { ...PRICES, special: '第三张写价格' },
+    /第 3 张.*\n.*\n文字：.*“黑色 59元”“白色 65元”(?:.|\n)*【黑色】.*\n.*\n.*“59元”/,
+  ],
+  [
+    { file_naming: '台灯_主图_01' },
+    /台灯_主图_02.png(?:.|\n)*台灯_SKU图_SKU001.png(?:.|\n)*台灯_详情图_01.png/,
+  ],
+  [{ ...PRICES, price_details: '59元', special: '价格别放第一张' }, /第 1 屏.*\n.*\n文字：不加/],
+];
+test('whatever the seller types has its place', async () => {
+  const photos = ['正面.jpg', 'O1CN01黑色.jpg', '白色.jpg', '灯臂折叠.jpg', '尺寸对照表.jpg'];
+  const skus = ['黑色', '白色'].map((name): [string, string] => [name, '台灯1个、灯泡1个']);
+  for (const [typed, expected] of CASES) {
+    const wanted = brief('all', { main_count: 5, detail_height: 9000, ...typed });
+    const { files } = await instruct(draft('台灯', photos, skus), wanted);
+    assert.match(files.get(TASKS_FILE) ?? '', expected);
+  }
+});
+
+test('what is said to a designer is never printed, and the seller learns what nobody can follow', async () => {
+  const usage = '上班 生病的也买但是别写这个';
+  const quantity = { quantity_mode: '指定文字', quantity_text: '件数写大' };
+  const wanted = brief('main', { usage, ...quantity, special: '参考我上次那个链接，不要黑底' });
+  const { files, warnings } = await instruct(draft('假发', ['1.jpg']), wanted);
+  const tasks = files.get(TASKS_FILE) ?? '';
+  assert.match(tasks, /特别要求：不要黑底；件数写大\n/);
+  assert.doesNotMatch(tasks, /“件数写大|生病|链接/);
+  assert.match(warnings.join(), /“参考我上次那个链接”没有写进指令/);
 });
 
 test('photos are told from a style and from a part of the product', async () => {
   const dress = draft('连衣裙', ['风格参考.jpg', '正面.jpg']);
   const { files } = await instruct(dress, brief('main', { main_count: 9 }));
-  const tasks = files.get('逐张要求.txt') ?? '';
+  const tasks = files.get(TASKS_FILE) ?? '';
   assert.match(tasks, /01_参考图_风格参考.jpg　参考图，只看风格和配色/);
   assert.doesNotMatch(tasks, /照片：01/);
 
@@ -118,46 +163,14 @@ test('photos are told from a style and from a part of the product', async () => 
   assert.match(prompt, /SKU图 蓝色 .*照片：02、03。/);
 });
 
-test('whatever the seller asks for or praises has a place among the images', async () => {
-  const lamp = draft('台灯', ['亮灯.jpg', '尺寸表.pdf'], [['白色', '台灯1个']]);
-  const [, table] = lamp.preparation.attachments;
-  Object.assign(table ?? {}, { file: '1.pdf' });
-  const benefits = ['三档色温', '灯臂能折起来', '底座很小巧', '关灯后记住亮度'];
-  const wishes = {
-    ...{ main_count: 3, detail_height: 5000, benefits: benefits.join('；'), usage: '看书' },
-    ...{ spec_notes: '数字照尺寸表，做一张尺寸图', file_naming: '台灯_主图_01' },
-  };
-  const { files } = await instruct(lamp, brief('all', wishes));
-  const tasks = files.get('逐张要求.txt') ?? '';
-  for (const benefit of benefits) assert.ok(tasks.includes(`文字：“${benefit}”`), benefit);
-  assert.match(tasks, /屏 尺寸图】\n.*\n文字：照“02_资料_尺寸表.pdf”抄写/);
-  assert.match(tasks, /文件名：台灯_主图_02.png(?:.|\n)*文件名：台灯_SKU图_SKU001.png/);
-  assert.match(tasks, /文件名：台灯_详情图_01.png 起/);
-});
-
-test('facts that say little by themselves stand together', async () => {
-  const facts: [string, string][] = [
-    ['材质', 'ABS'],
-    ['保温效果', '6小时'],
-    ['特点', '轻便好拿'],
-  ];
-  const { prompt } = await instruct(planned({ facts }), brief('main'));
-  assert.match(prompt, /规格参数：.*文字“材质：ABS”“保温效果：6小时”/);
-  assert.equal(prompt.match(/ABS/g)?.length, 1);
-});
-
-test('a long image ends with what buyers have to heed, and says once that its parts are one', async () => {
-  const job = planned({
-    facts: [
-      ['注意事项', '不可机洗'],
-      ['特点', '加厚底板'],
-      ['材质', '牛津布'],
-    ],
-  });
-  const { prompt } = await instruct(job, brief('detail'));
+test('a long image ends with what buyers have to heed, and facts that say little stand together', async () => {
+  const facts = { 注意事项: '不可机洗', 材质: 'ABS', 保温效果: '6小时', 特点: '加厚底板' };
+  const { prompt } = await instruct(planned({ facts: Object.entries(facts) }), brief('detail'));
   assert.match(prompt, /每屏高 1000；按750\*1000顺序切片，末片保留剩余高度，不拉伸/);
   assert.match(prompt, /第 1 屏 商品总览.*\n第 2 屏 核心卖点.*“加厚底板”/);
+  assert.match(prompt, /规格参数：.*文字“材质：ABS”“保温效果：6小时”/);
   assert.match(prompt, /第 6 屏 注意事项.*“不可机洗”/);
+  assert.equal(prompt.match(/ABS/g)?.length, 1);
 });
 
 test('a planned image keeps its texts and the wish of the seller, and one that waits stays out', async () => {
@@ -180,9 +193,9 @@ test('a planned image keeps its texts and the wish of the seller, and one that w
   } as never;
   const prices = { show_price: '是', price_details: '白色 29元；其他 35元' };
   const { prompt } = await instruct(job, brief('all', { main_count: 1, ...prices }));
-  assert.match(prompt, /主图第 1 张 .*按这个想法画：放在床尾。文字“装得下冬被”。照片：03。/);
-  assert.match(prompt, /SKU图 白色 \/ 大号：文字“白色 \/ 大号”“29元”。照片：02。/);
-  assert.match(prompt, /SKU图 蓝色 \/ 大号：文字“天蓝色”“35元”。照片：03。/);
+  assert.match(prompt, /主图 第 1 张 .*按这个想法画：放在床尾。文字“装得下冬被”。照片：03。/);
+  assert.match(prompt, /SKU图 白色 大号：文字“白色 大号”“29元”。照片：02。/);
+  assert.match(prompt, /SKU图 蓝色 大号：文字“天蓝色”“35元”。照片：03。/);
   assert.doesNotMatch(prompt, /等资料|其他 35元/);
 });
 

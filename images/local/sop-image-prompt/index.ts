@@ -102,7 +102,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
         const composition = await composed(job, listed, settings);
         await requireUnchanged(locate(job, listed, folders), known);
 
-        const { prompt, files, attachment_fields } = composition;
+        const { prompt, files, attachment_fields, warnings } = composition;
         const local_job = await store();
         await saveBrief(folderOf(job), settings, request.filled_in);
         const preview = { job_id: job.id, mode: request.mode, settings, prompt, files };
@@ -114,7 +114,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
           characters: [...prompt].length,
           files: [...files.keys()],
           material_count: listed.length,
-          warning: listed.length > 0 ? WITH_FILES : WITHOUT_FILES,
+          warning: [...warnings, listed.length > 0 ? WITH_FILES : WITHOUT_FILES].join(''),
         };
       }),
 
@@ -147,7 +147,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
         const shown = await checked(request, '下载');
         await requireWritable(place);
         const answer = await exported(shown, path, folder);
-        await saveDocument(path, createDocument(shown.preview, shown.materials, folder));
+        await saveDocument(path, createDocument(shown.preview, folder));
         return answer;
       });
     },

@@ -3,13 +3,13 @@ import { KIND_NAMES } from '../../../contract/image-suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { type ImagePromptMaterial, nameIn, numberOf } from './materials.ts';
 import { generalPhotos } from './photos.ts';
-import { type ImageTask, numbered, type TaskGroup, unitOf } from './tasks.ts';
+import { type ImageTask, numbered, type TaskGroup } from './tasks.ts';
 import { textRules } from './templates.ts';
 import type { ToldProduct } from './told-product.ts';
 import { isShort, shortAppearance, type Wish } from './wishes.ts';
 
-export const TASKS_FILE = '逐张要求.txt';
-export const RULES_FILE = '本次执行要求.md';
+/** All that a person needs who draws the images. Its name puts it first. */
+export const TASKS_FILE = '01_先看_逐张要求.txt';
 
 /** Photos of one image. Of more, nobody reads the names. */
 const MOST_NAMED = 3;
@@ -25,112 +25,82 @@ export function instructionFor(
 ): { prompt: string; left: string[] } {
   const head = [introduction(product, groups, settings), photosLine(product, settings)];
   const end = closing(product, settings);
-  const isOnly = groups.length === 1;
   const textOf = (lines: string[]) => [...head, ...lines, end].join('\n');
-  const lengthOf = (lines: string[]) => [...textOf(lines)].length;
+  const roomWith = (lines: string[]) => LONGEST_INSTRUCTION - [...textOf(lines)].length;
+  const shown = groups.map(() => 0);
+  const images = () =>
+    groups.flatMap((group, index) => groupLines(group, shown[index] ?? 0, groups.length > 1));
 
   const wished = wishes.map(([label, text]) => ({ label, line: `${label}：${sentence(text)}` }));
-  const short = wished.map(({ line }) => [...line].length + 1).filter(length => length <= MOST_FOR_WISHES);
-  const forWishes = Math.min(
-    MOST_FOR_WISHES,
-    short.reduce((sum, length) => sum + length, 0),
-  );
-  const linesWith = (shown: number[]) =>
-    groups.flatMap((group, index) => groupLines(group, shown[index] ?? 0, isOnly));
-  let shown = groups.map(() => 0);
-  const fits = (more: number[]) =>
-    groups.every(({ tasks }, index) => tasks.length >= (more[index] ?? 0)) &&
-    lengthOf(linesWith(more)) + forWishes <= LONGEST_INSTRUCTION;
+  const kept = Math.min(MOST_FOR_WISHES, [...wished.map(({ line }) => line).join('\n')].length);
   // One of each kind in turn, so that none of them stands in the attachment alone.
-  for (let before: number[] | undefined; before !== shown; ) {
-    before = shown;
-    for (const [index, count] of before.entries()) {
-      const more = shown.with(index, count + 1);
-      if (fits(more)) shown = more;
+  for (const turn of Array(Math.max(...groups.map(({ tasks }) => tasks.length))).keys())
+    for (const [index, { tasks }] of groups.entries()) {
+      if (shown[index] !== turn || turn === tasks.length) continue;
+      shown[index] = turn + 1;
+      if (roomWith(images()) < kept) shown[index] = turn;
     }
-  }
 
-  const chosen = linesWith(shown);
-  const left = groups.flatMap((group, index) => leftOf(group, shown[index] ?? 0) ?? []);
+  const lines = images();
+  const left = groups.flatMap((group, index) => furtherOf(group, shown[index] ?? 0) ?? []);
   for (const { label, line } of wished)
-    if (lengthOf([...chosen, line]) <= LONGEST_INSTRUCTION) chosen.push(line);
+    if (roomWith([...lines, line]) >= 0) lines.push(line);
     else left.push(label);
-  if (lengthOf(chosen) > LONGEST_INSTRUCTION)
+  if (roomWith(lines) < 0)
     throw refuse(`制作指令超过 ${LONGEST_INSTRUCTION} 个字符，请把产品名称写短一些`, 400);
-  return { prompt: textOf(chosen), left };
+  return { prompt: textOf(lines), left };
 }
 
 export function introduction(
   { name }: ToldProduct,
   groups: TaskGroup[],
-  settings: ImagePromptSettings,
+  { format, platform = '' }: ImagePromptSettings,
 ): string {
-  const { main_count, sku_count, sets, format, platform = '' } = settings;
-  const parts = groups.map(({ kind, tasks }) => {
-    const size = sizeOf(kind, settings);
-    if (kind === 'main') return { what: `${main_count} 张主图`, size };
-    if (kind === 'detail') return { what: `${sets} 套详情长图`, size };
-    const each = sku_count > 1 ? `（每个SKU ${sku_count} 张）` : '';
-    return { what: `${tasks.length * sku_count} 张SKU图${each}`, size };
-  });
-  const isOnly = parts.length === 1;
-  const wanted = parts.map(({ what, size }) => (isOnly ? `${what}，${size}` : `${what}（${size}）`));
-  const used = platform && isShort(platform) ? `，用于${platform}` : '';
-  return `为“${name}”制作 ${wanted.join('、')}，${format}${used}。`;
-}
-
-export function sizeOf(kind: TaskGroup['kind'], settings: ImagePromptSettings): string {
-  const sizes = {
-    main: [settings.width, settings.height],
-    sku: [settings.sku_width, settings.sku_height],
-    detail: [settings.detail_width, settings.detail_height],
-  };
-  return sizes[kind].join(' × ');
+  const wanted = groups.map(group => group.wanted).join('、');
+  return `为“${name}”制作 ${wanted}，${format}${platform && isShort(platform) ? `，用于${platform}` : ''}。`;
 }
 
 export function photosLine({ photos }: ToldProduct, settings: ImagePromptSettings): string {
-  const { entry_mode } = settings;
   const [main] = photos;
   const appearance = shortAppearance(settings);
   if (!main)
     return `这次没有附商品照片，拿到照片再画，不要凭文字想象商品。${appearance ? `样子：${appearance}。` : ''}`;
+  const isOneOfMany = generalPhotos(photos).length < photos.length && settings.entry_mode !== 'sku';
   return [
     `商品以“${nameIn(main)}”为准，样子不能改动${appearance && `，特别是：${appearance}`}。`,
-    generalPhotos(photos).length < photos.length && entry_mode !== 'sku' ? '没写款式的图都画这一款。' : '',
-    photos.length > 1 ? '一张图写了几张照片的，选看得清那一处的。' : '',
+    isOneOfMany ? '没写款式的图都画这一款。' : '',
+    photos.length > 1 ? '一张图写了几张照片的，照拍到那一点的画。' : '',
   ].join('');
 }
 
 /** What no photo and no text settles otherwise. */
-export const DRAWING_RULES = '商品没拍到的一面、部件和配件都不画，只写字；要不要有人由你定，有人时不露脸';
+export const DRAWING_RULES = '商品没拍到的一面、部件和配件都不画，只写字；要不要有人由你定';
 
-function groupLines({ kind, common, tasks, rest }: TaskGroup, shown: number, isOnly: boolean): string[] {
+function groupLines(group: TaskGroup, shown: number, isOneOfMany: boolean): string[] {
+  const { kind, common, tasks, rest } = group;
   const name = KIND_NAMES[kind];
-  const left = tasks.length - shown;
-  const further = kind === 'sku' ? `另外 ${left} 个SKU` : numbered(shown + 1, tasks.length, unitOf(kind));
-  const of = isOnly ? '' : name;
+  const of = isOneOfMany ? `${name} ` : '';
+  const further = furtherOf(group, shown);
   return [
     ...(common ? [`${name}：${common}。`] : []),
-    ...tasks.slice(0, shown).map(task => `${kind === 'sku' && of ? `${of} ` : of}${taskLine(task)}`),
-    ...(left > 0 ? [`${of}${further}见附件“${TASKS_FILE}”。`] : []),
+    ...tasks.slice(0, shown).map(task => `${of}${taskLine(task)}`),
+    ...(further ? [`${further}见附件“${TASKS_FILE}”。`] : []),
     ...(rest ? [`${of}${rest}。`] : []),
   ];
 }
 
-/** What the seller learns of images that didn't fit. */
-function leftOf({ kind, tasks }: TaskGroup, shown: number): string | undefined {
-  const left = tasks.length - shown;
-  if (left === 0) return undefined;
-  return kind === 'sku'
-    ? `${left} 个SKU的图`
-    : `${KIND_NAMES[kind]}${numbered(shown + 1, tasks.length, unitOf(kind))}`;
+/** The images that didn't fit. */
+function furtherOf({ kind, unit, tasks }: TaskGroup, shown: number): string | undefined {
+  if (shown === tasks.length) return undefined;
+  const further =
+    kind === 'sku' ? `另外 ${tasks.length - shown} 款` : numbered(shown + 1, tasks.length, unit);
+  return `${KIND_NAMES[kind]} ${further}`;
 }
 
 function taskLine(task: ImageTask): string {
-  const { place, title, picture, photos } = task;
-  const sources = photoTexts(photos, numberOf).map(text => `${text}。`);
-  const told = [picture && sentence(picture), `${wordsText(task)}。`, ...sources];
-  return `${[place, title].filter(Boolean).join(' ')}：${told.join('')}`;
+  const { place, title, picture, photos, wishes = [] } = task;
+  const told = [picture, wordsText(task), ...photoTexts(photos, numberOf), ...wishes].filter(Boolean);
+  return `${[place, title].filter(Boolean).join(' ')}：${told.map(sentence).join('')}`;
 }
 
 /** A seller can want an image of a table, or one in the style of another picture. */
@@ -139,15 +109,8 @@ export function photoTexts(
   naming: (photo: ImagePromptMaterial) => string,
 ): string[] {
   return [...Map.groupBy(photos, ({ shows_product }) => (shows_product ? '照片' : '资料'))].map(
-    ([label, some]) =>
-      `${label}：${some.length > MOST_NAMED ? numbersOf(some) : some.map(naming).join('、')}`,
+    ([label, some]) => `${label}：${some.map(some.length > MOST_NAMED ? numberOf : naming).join('、')}`,
   );
-}
-
-function numbersOf(photos: ImagePromptMaterial[]): string {
-  const numbers = photos.map(numberOf);
-  const [first, last] = [numbers[0], numbers.at(-1)];
-  return Number(last) - Number(first) === numbers.length - 1 ? `${first} 至 ${last}` : numbers.join('、');
 }
 
 export function wordsText({ words, text_source }: Pick<ImageTask, 'words' | 'text_source'>): string {
@@ -161,9 +124,9 @@ export function sentence(text: string): string {
 
 function closing({ photos }: ToldProduct, settings: ImagePromptSettings): string {
   return [
-    `其余直接安排：没有写到的由你决定${settings.entry_mode === 'sku' ? '' : '，相邻两张换角度或远近'}。`,
+    '其余直接安排：没有写到的由你决定。',
     `${DRAWING_RULES}。${['图上只写给的文字', ...textRules(settings)].join('，')}。`,
     photos.length > 0 ? '照片按文件名开头的编号找。' : '',
-    `文件名和商品资料见“${TASKS_FILE}”，做法见“${RULES_FILE}”。未达标不得交付。`,
+    `文件名、商品资料和交付前的核对见“${TASKS_FILE}”。未达标不得交付。`,
   ].join('');
 }

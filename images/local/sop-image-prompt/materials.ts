@@ -25,6 +25,8 @@ export interface ImagePromptMaterial {
   sha256: string;
   /** The SKUs that it shows. Without any, it shows the product in general. */
   sku_ids: string[];
+  /** What the seller says of it. */
+  note?: string;
   /** Whether it shows the product itself. Others show a style, or are no pictures. */
   shows_product: boolean;
   source: MaterialSource;
@@ -40,6 +42,8 @@ const PHOTOS = '素材/附件';
 const LISTED = '素材/商品图片';
 /** Only its name tells of a file in a draft what it is for. */
 const STYLE = /参考|^风格/;
+/** A photographed table. Nobody can draw a product from it, but a wristwatch isn't one. */
+const WRITTEN = /(?<![手钟怀腕秒仪电])表(?:格|[^\p{L}]*\.)|尺[寸码]|参数|截图|说明书|清单|证书|报告/u;
 
 /**
  * The files that belong to an instruction. Whoever gets them is a stranger: of a planned product, these are its pictures only.
@@ -83,10 +87,11 @@ function fileName(number: number, { name, category }: Pick<Listed, 'name' | 'cat
 }
 
 function draftFiles({ preparation: { attachments } }: LocalPromptJob): Listed[] {
-  const hasPhotos = attachments.some(({ file, name }) => isPicture(file) && !STYLE.test(name));
+  const showsIt = (name: string) => !STYLE.test(name) && !WRITTEN.test(name);
+  const hasPhotos = attachments.some(({ file, name }) => isPicture(file) && showsIt(name));
   return attachments.map(({ id, name, file, sha256 }) => {
-    const isStyle = hasPhotos && isPicture(file) && STYLE.test(name);
-    const shows_product = isPicture(file) && !isStyle;
+    const shows_product = isPicture(file) && (showsIt(name) || !hasPhotos);
+    const isStyle = isPicture(file) && !shows_product && STYLE.test(name);
     return {
       ...{ id, name, sha256, shows_product, folder: PHOTOS, sku_ids: [] },
       category: isStyle ? PHOTO_ROLE_NAMES.style_reference : shows_product ? '照片' : '资料',

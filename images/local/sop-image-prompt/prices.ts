@@ -1,4 +1,4 @@
-import { MOST_PARTS, skusNamedIn } from './named-skus.ts';
+import { MOST_PARTS, sharedPart, skusNamedIn } from './named.ts';
 import type { ToldSku } from './told-product.ts';
 
 /** A price that the seller wants on images, and the SKUs that it names. */
@@ -9,17 +9,20 @@ export interface ToldPrice {
 
 const PRICE = /[¥￥]\s*\d[\d.,]*|\d[\d.,]*\s*(?:元|块)/;
 const ALL_PRICES = new RegExp(PRICE, 'g');
+/** In "黑的59，白的65", nothing else can be meant. */
+const BARE_PRICE = /\d(?=[\s，,、；;。]|$)/g;
+const OTHERS = /^(?:其[他它余]|全部|所有)/;
 
-/** Empty when there are too many for images. */
-export function pricesIn(text: string, skus: ToldSku[]): ToldPrice[] {
+export function pricesIn(typed: string, skus: ToldSku[]): ToldPrice[] {
+  const text = PRICE.test(typed) ? typed : typed.replace(BARE_PRICE, '$&元');
   const lines = text.split(/[\n；;。]+/).flatMap(line => {
     const parts = line.split(/[，、\s]+|,(?!\d)/).filter(part => part !== '');
     return parts.every(part => PRICE.test(part)) ? parts : [line.trim()];
   });
-  if (lines.length > MOST_PARTS) return [];
   return (
     lines
       .filter(line => line !== '')
+      .slice(0, MOST_PARTS)
       // "29元" doesn't name the size 29.
       .map(line => ({ text: line, skus: skusNamedIn(line.replaceAll(ALL_PRICES, ' '), skus) }))
   );
@@ -32,15 +35,23 @@ export function pricesOf(sku: ToldSku, prices: ToldPrice[]): ToldPrice[] {
 }
 
 /** The price as it stands on the image of a SKU, which says already which one it is. */
-export function priceAlone({ text }: ToldPrice, { code, name }: ToldSku): string {
-  const words = [code, name, ...name.split(/[/\s]+/), '其他', '其余', '全部', '所有'];
-  let rest = text;
-  for (const word of words) {
-    const after = rest.slice(word.length);
-    // "15" isn't the beginning of "15.9元".
-    const isNamed = word !== '' && rest.startsWith(word) && !(/\w$/.test(word) && /^[\w.]/.test(after));
-    const price = after.replace(/^[\s：:｜|/，,-]+/, '');
-    if (isNamed && PRICE.test(price)) rest = price;
-  }
-  return rest;
+export function priceAlone({ text, skus }: ToldPrice): string {
+  return skus.length > 0 || OTHERS.test(text) ? text.slice(Math.max(0, text.search(PRICE))) : text;
+}
+
+/** The price on an image of several SKUs, with their names as buyers know them. */
+export function priceWithNames(price: ToldPrice): string {
+  const names = price.skus.map(({ text }) => text).join('、');
+  return names ? `${names} ${priceAlone(price)}` : price.text;
+}
+
+/** What "写上几岁玩：12片3岁，20片4岁" says of each SKU. */
+export function textsIn(wish: string, skus: ToldSku[]): ToldPrice[] {
+  const [, said = ''] = /写[^：]{0,20}：(.+)/.exec(wish) ?? [];
+  const parts = said.split(/[，,、\s]+/).slice(0, MOST_PARTS);
+  return parts.flatMap(part => {
+    const named = skusNamedIn(part, skus);
+    const text = part.replace(sharedPart(part, named[0]?.name ?? ''), '').replace(/^[的是写]+/, '');
+    return named.length === 1 && text ? { text, skus: named } : [];
+  });
 }

@@ -1,40 +1,41 @@
-import { parse } from 'node:path';
-import { factSentences } from '../../../contract/fact-pieces.ts';
-import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
+import { factPieces, factSentences } from '../../../contract/fact-pieces.ts';
+import { topicOf } from '../../design/sop-image-director/fact-topics.ts';
 import { nameIn } from './materials.ts';
-import { generalPhotos } from './photos.ts';
+import { meant } from './named.ts';
+import { nameOf, photosNamedIn } from './photos.ts';
 import type { Idea } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
-
-/** "做一张尺码图". Its name, if it has one. */
-const REQUEST = /(?<![不别勿先每][^，,]{0,6})[做加画]一?[张屏]([^，,。；;\s]{0,8}图)?/;
+import { type Brief, REQUEST } from './typed.ts';
 
 /** They come before all others. */
 const MOST_REQUESTED = 10;
+/** "车型按对照表抄". */
+const COPIED = /[抄照写标准]/;
+/** "尺码图", and what belongs on it behind a colon. */
+const NAMED = /一?[张屏]([^，,：]{1,12}?)的?(?:[，,]|$|：(.*))/;
 
-/** Images that the seller asks for among the other wishes. Each has to have a place. */
+/** Images that the seller asks for, and tables that have to be copied. Each has to have a place. */
 export function requestedIdeas(
   kind: 'main' | 'detail',
   { materials, photos }: ToldProduct,
-  { special, spec_notes, photo_notes, include_detail }: ImagePromptSettings,
+  { requests, special, spec_notes, include_detail }: Brief,
 ): Idea[] {
-  const sentences = [special, spec_notes, photo_notes].flatMap(factSentences);
-  const requested = sentences.flatMap((sentence): Idea[] => {
-    const request = REQUEST.exec(sentence);
+  const documents = materials.filter(({ category }) => category === '资料');
+  const sentences = [...requests, ...factSentences(special), ...factSentences(spec_notes)];
+  const requested = sentences.map((sentence): Idea | undefined => {
     const own = include_detail && !sentence.includes('主图') ? 'detail' : 'main';
-    if (!request || own !== kind) return [];
-    const named = materials.filter(({ name }) => {
-      const stem = parse(name).name;
-      return stem.length > 1 && sentence.includes(stem);
-    });
-    const [source] = named.filter(({ shows_product }) => !shows_product);
-    return [
-      {
-        ...{ role: 'dimensions', title: request[1] ?? '卖家要的图', lines: [], picture: sentence },
-        ...(source && { text_source: `照“${nameIn(source)}”抄写` }),
-        photos: named.length > 0 ? named : generalPhotos(photos),
-      },
-    ];
+    const [source] = meant(sentence, documents, nameOf);
+    if (own !== kind || !(REQUEST.test(sentence) || (source && COPIED.test(sentence)))) return undefined;
+    const [, name, told = ''] = NAMED.exec(sentence) ?? [];
+    const title = name ?? (source ? nameOf(source) : '卖家要的图');
+    const lines = factPieces(told);
+    const topic = topicOf({ id: '', status: 'confirmed', field: title, value: told });
+    if (lines.length > 0) return { role: topic ?? 'benefit', title, lines };
+    const [shown = photos[0]] = source ? [source] : photosNamedIn(sentence, photos);
+    return {
+      ...{ role: 'dimensions', title, lines, picture: sentence, photos: shown ? [shown] : [] },
+      ...(source && { text_source: `照“${nameIn(source)}”抄写` }),
+    };
   });
-  return requested.slice(0, MOST_REQUESTED);
+  return requested.filter(idea => idea !== undefined).slice(0, MOST_REQUESTED);
 }

@@ -1,63 +1,62 @@
-import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
+import { factSentences } from '../../../contract/fact-pieces.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
 import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
 import { shownNote } from './extras.ts';
 import { fileNameOf } from './file-names.ts';
 import type { ImagePromptMaterial } from './materials.ts';
-import { wantedSkus } from './named-skus.ts';
-import { generalPhotos, isDetail, ownPhotos } from './photos.ts';
-import { priceAlone, pricesOf, type ToldPrice } from './prices.ts';
+import { wantedSkus } from './named.ts';
+import { isDetail, photosNamedIn } from './photos.ts';
+import { priceAlone, pricesOf, type ToldPrice, textsIn } from './prices.ts';
 import { themeOf } from './subjects.ts';
 import type { ImageTask, TaskGroup } from './tasks.ts';
-import type { ToldProduct, ToldSku } from './told-product.ts';
+import { clearSkuText, type ToldProduct, type ToldSku } from './told-product.ts';
+import type { Brief } from './typed.ts';
 
 const COMMON =
-  '每张只画一个SKU，照片里拍了几款的只画这一款。这一款有的东西，照片拍到的按件数画，件数多时画一部分；没拍到的不画，只写字。和别的SKU不同的地方最显眼，画不出差别的把文字写大。各张的角度、光线和比例一致';
+  '每张只画这一个SKU。里面有的东西，照片拍到的按件数画，太多时画一部分；没拍到的只写字。和别的SKU不同的地方最显眼。各张的光线和文字位置一致';
 const COMMON_ALONE = '整件入画；里面有的东西，照片拍到的都画，没拍到的不画';
-const NO_OWN_PHOTO = '没有单独照片的SKU照写明的照片画，文字写了别的颜色才换颜色';
+const NOT_SHOWN = '没有照片拍到这一款，不画商品，只写字';
 
 const SEVERAL = /[、，,+＋]/;
 
 /** Buyers compare these images with each other, so all of them are described together. */
-export function skuGroup(
-  product: ToldProduct,
-  settings: ImagePromptSettings,
-  prices: ToldPrice[],
-): TaskGroup {
-  const { sku_count, sku_targets, show_name } = settings;
+export function skuGroup(product: ToldProduct, brief: Brief, prices: ToldPrice[]): TaskGroup {
+  const { sku_count, sku_width, sku_height, sku_targets, show_name } = brief;
   const skus = wantedSkus(product.skus, sku_targets) ?? product.skus;
-  const photos = new Map(skus.map(sku => [sku, ownPhotos(sku, product.photos)]));
-  const note = shownNote(settings);
+  const note = shownNote(brief);
+  const wished = factSentences(brief.special).flatMap(wish => textsIn(wish, product.skus));
   // Nobody has to choose it, and every photo shows it.
   const isAlone = product.skus.length === 1;
-  const isClear =
-    isAlone || product.photos.length === 0 || [...photos.values()].every(({ length }) => length > 0);
+  const missing = unshownSkus(product);
   return {
     kind: 'sku',
-    common: isAlone ? COMMON_ALONE : isClear ? COMMON : `${COMMON}。${NO_OWN_PHOTO}`,
+    unit: '张',
+    wanted: `${skus.length * sku_count} 张SKU图（${sku_width} × ${sku_height}）`,
+    common: isAlone ? COMMON_ALONE : COMMON,
     tasks: skus.map((sku, index): ImageTask => {
-      const own = photos.get(sku) ?? [];
       const planned = product.images.find(({ kind, sku_ids }) => kind === 'sku' && sku_ids.includes(sku.id));
-      const texts = planned ? linesOf(planned.copy) : [];
+      const texts = planned ? linesOf(planned.copy).map(clearSkuText) : [];
+      const isMissing = missing.includes(sku);
       const told = [
-        sku.contents && `这一款有${sku.contents}`,
+        isMissing ? NOT_SHOWN : sku.contents && `这一款有${sku.contents}`,
         planned?.manual_theme && themeOf(planned.manual_theme),
       ];
+      const extras = [
+        ...(isSet(sku) ? [sku.contents] : []),
+        ...wished.flatMap(({ text, skus }) => (skus.includes(sku) ? text : [])),
+        ...pricesOf(sku, prices).map(priceAlone),
+        ...note,
+      ];
+      const named = (texts.length > 0 ? texts : [sku.text]).filter(
+        text => text !== '' && !(isAlone && extras.length === 0 && text === sku.text),
+      );
       return {
         place: sku.name || sku.code,
-        file: fileNameOf('sku', sku.code || String(index + 1).padStart(2, '0'), settings),
+        file: fileNameOf('sku', sku.code || String(index + 1).padStart(2, '0'), brief),
         title: '',
         picture: told.filter(Boolean).join('；'),
-        words: [
-          ...(show_name === '是' ? [product.name] : []),
-          ...(texts.length > 0 ? texts : [sku.text]).filter(
-            text => text !== '' && !(isAlone && text === sku.text),
-          ),
-          ...(isSet(sku) ? [sku.contents] : []),
-          ...pricesOf(sku, prices).map(price => priceAlone(price, sku)),
-          ...note,
-        ],
-        photos: photosFor(sku, own, product),
+        words: [...(show_name === '是' ? [product.name] : []), ...named, ...extras],
+        photos: isMissing ? [] : photosFor(sku, product.photos),
       };
     }),
     ...(sku_count > 1 && {
@@ -66,11 +65,28 @@ export function skuGroup(
   };
 }
 
-function photosFor(sku: ToldSku, own: ImagePromptMaterial[], { photos }: ToldProduct): ImagePromptMaterial[] {
-  if (own.length > 0 && !own.every(isDetail)) return own;
-  // A detail doesn't show the whole product, and one photo seldom shows all of a set.
-  const others = own.length === 0 && SEVERAL.test(sku.contents) ? generalPhotos(photos) : own;
-  return [...new Set([...photos.slice(0, 1), ...others])];
+/** A SKU without a photo looks like the others, unless most of them have one of their own. */
+export function unshownSkus({ skus, photos }: ToldProduct): ToldSku[] {
+  const unshown = skus.filter(sku => ownPhotos(sku, photos).length === 0);
+  const isSeldom = unshown.length * 2 < skus.length;
+  return isSeldom ? unshown.filter(sku => partsOf(sku, photos).length === 0) : [];
+}
+
+function photosFor(sku: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  const own = ownPhotos(sku, photos);
+  // A detail doesn't show the whole product.
+  const whole = own.every(isDetail) ? photos.slice(0, 1) : [];
+  return [...new Set([...whole, ...own, ...partsOf(sku, photos)])];
+}
+
+function ownPhotos({ id }: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  return photos.filter(({ sku_ids }) => sku_ids.includes(id));
+}
+
+/** What a set has beside the product itself can have photos, too. */
+function partsOf({ name, contents }: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  const text = `${name}；${contents}`;
+  return SEVERAL.test(text) ? photosNamedIn(text, photos) : [];
 }
 
 /** Buyers choose between sets by what is in them. */

@@ -1,17 +1,11 @@
 import { factPieces, fitsLine } from '../../../contract/fact-pieces.ts';
-import {
-  DETAIL_TITLES,
-  type DetailType,
-  type ImageRole,
-  type ImageSlot,
-  KIND_NAMES,
-  type ThemeKind,
-} from '../../../contract/image-suite.ts';
+import type { DetailType, ImageRole, ImageSlot, ThemeKind } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
+import { isFeature } from '../../design/sop-image-director/fact-topics.ts';
 import { isName } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { type ImagePromptMaterial, numberOf } from './materials.ts';
-import { generalPhotos, photosNamedIn } from './photos.ts';
+import { generalPhotos, isNamed, photosNamedIn } from './photos.ts';
 import type { ToldProduct } from './told-product.ts';
 
 /** What an image is about. */
@@ -33,10 +27,16 @@ export interface Subject extends Pick<Idea, 'title' | 'text_source'> {
   /** Exactly these stand on it. */
   words: string[];
   photos: ImagePromptMaterial[];
+  /** What the seller wants of this image. */
+  wishes?: string[];
 }
+
+export const HERO_TITLES = { main: '标准主图', detail: '商品总览' };
 
 /** How a silent motor or a waistband is shown, only a designer with the photos knows. */
 const OPEN = '商品占大半画面，让人一眼明白这句话';
+const UNSEEN = '没有专拍这一点的照片：商品占大半画面，靠大字说明白';
+const SCENE = '商品正用在文字说的地方，挑最好认的一处';
 const WHOLE = '整件商品入画，最好认的一面朝着镜头';
 const PICTURES: Partial<Record<ImageRole, string>> = {
   material: '近景，看得清表面的纹理和做工',
@@ -49,20 +49,32 @@ const PICTURES: Partial<Record<ImageRole, string>> = {
 /** For these, the main photo may not show what they are about. */
 const SEARCHED: ImageRole[] = ['material', 'steps', 'package'];
 
-/** Such as 平台/标准主图. */
-const BEFORE_NAME = /^.*\//;
+/** Photos of which only somebody who looks at them knows what they show. */
+const MOST_UNNAMED = 4;
+
 /** A longer text is read in several lines. In characters. */
 const LONGEST_IN_ONE = 12;
 /** "上班" is a scene and no headline. */
 const LONGEST_SCENE = 6;
 
-export function subjectOf(idea: Idea, { photos }: ToldProduct): Subject {
-  const { title, text_source, picture, photos: chosen } = idea;
-  const usual = usualSubject(idea, photos);
+export function subjectOf(idea: Idea, { photos, facts }: ToldProduct): Subject {
+  const { role, lines, text_source, picture, photos: chosen } = idea;
+  // "可以拆下来洗" is about the lining, and only the name of the fact says so.
+  const fact = lines.length > 0 && facts.find(({ value }) => lines.every(line => value.includes(line)));
+  const about = fact && !isFeature(fact) ? fact.field : '';
+  // "不用电" is no place.
+  const isPlace = role !== 'usage' || !lines.every(line => /^[不无免]/.test(line));
+  const told = isPlace ? idea : ({ ...idea, role: 'benefit' } as const);
+  const title = told.role === 'benefit' && about ? about : idea.title;
+  const usual = usualSubject(told, photos, about);
   return { ...usual, title, text_source, picture: picture ?? usual.picture, photos: chosen ?? usual.photos };
 }
 
-function usualSubject({ role, lines }: Idea, photos: ImagePromptMaterial[]): Omit<Subject, 'title'> {
+function usualSubject(
+  { role, lines }: Idea,
+  photos: ImagePromptMaterial[],
+  about: string,
+): Omit<Subject, 'title'> {
   const { [role]: picture } = PICTURES;
   const main = photos.slice(0, 1);
   if (lines.length === 0) return { picture: picture ?? WHOLE, words: [], photos: main };
@@ -72,74 +84,59 @@ function usualSubject({ role, lines }: Idea, photos: ImagePromptMaterial[]): Omi
   const [line = '', ...others] = lines;
   const words = others.length === 0 && !fitsLine(line, LONGEST_IN_ONE) ? factPieces(line) : lines;
   if (picture && !SEARCHED.includes(role)) return { picture, words, photos: main };
-  const named = photosNamedIn(lines.join(), photos);
-  if (named.length === 0) return { picture: picture ?? OPEN, words, photos: generalPhotos(photos) };
-  const place = `让照片 ${named.map(numberOf).join('、')} 拍到的那一处最显眼`;
-  return { picture: picture ?? place, words, photos: [...new Set([...main, ...named])] };
+  const named = photosNamedIn([about, ...lines].join('；'), photos);
+  if (named.length > 0) {
+    const place = `让照片 ${named.map(numberOf).join('、')} 拍到的那一处最显眼`;
+    return { picture: picture ?? place, words, photos: [...new Set([...main, ...named])] };
+  }
+  const unnamed = generalPhotos(photos).filter(photo => !main.includes(photo) && !isNamed(photo));
+  const open = photos.length === 0 || unnamed.length > 0 ? OPEN : UNSEEN;
+  return {
+    picture: picture ?? (role === 'usage' ? SCENE : open),
+    words,
+    photos: [...main, ...unnamed.slice(0, MOST_UNNAMED)],
+  };
 }
 
 const THEMES: Record<ThemeKind, ImageRole> = {
-  scene: 'usage',
-  product_detail: 'detail',
-  selling_point: 'benefit',
-  function_value: 'benefit',
+  ...{ scene: 'usage', product_detail: 'detail', selling_point: 'benefit', function_value: 'benefit' },
 };
 const DETAILS: Record<DetailType, ImageRole> = {
   ...{ D1: 'hero', D2: 'benefit', D3: 'usage', D4: 'detail' },
   ...{ D5: 'comparison', D6: 'steps', D7: 'material', D8: 'package' },
 };
 const SPECS = '各个规格并排，文字写在各自下方；大小的差别照规格上的数字';
-const T1 = '上半部分是整件商品，下半部分并排三格小图，每格配一句文字；最下面一行是总结';
+const T1 = '上半部分是整件商品，下半部分照照片的先后并排三格小图，每格配一句文字；最下面一行是总结';
+const GROUNDS: Record<string, string> = { '#f5f5f5': '浅灰，商品几乎占满画面' };
 
 /** A planned image for somebody who has only the photos. */
-export function plannedIdea(image: ImageSlot, product: ToldProduct): Idea {
-  const { reference_ids, manual_theme, copy, recipe } = image;
-  const main = recipe?.planning_primary_asset_id ?? image.planning_primary_asset_id ?? product.photos[0]?.id;
-  const planned = product.materials.filter(({ id }) => reference_ids.includes(id));
-  const about = aboutOf(image, product);
-  // A headline such as “使用场景” says nothing.
-  const lines = linesOf(copy).filter(line => line !== product.name && line !== about.title);
+export function plannedIdea(image: ImageSlot, { name, photos, materials }: ToldProduct): Idea {
+  const { reference_ids, manual_theme, copy, image_type, recipe = {}, scene } = image;
+  const { design, detail_type, theme_kind, template_id, background = '' } = recipe;
+  const isHero = image_type === 'standard_hero' || (design && isName(design.evidence_binding));
+  const planned = design?.role ?? (detail_type ? DETAILS[detail_type] : theme_kind && THEMES[theme_kind]);
+  // Designers know no “营销主图”.
+  const role = isHero ? 'hero' : !planned || planned === 'marketing_hero' ? 'benefit' : planned;
+  const title = isHero ? HERO_TITLES[image.kind === 'main' ? 'main' : 'detail'] : ROLE_LABELS[role];
+  const pictures = [
+    manual_theme && themeOf(manual_theme),
+    template_id === 'T1' && T1,
+    detail_type === 'D5' && SPECS,
+    image_type === 'standard_hero' && `${WHOLE}；背景${GROUNDS[background] ?? '纯白'}`,
+    // Of other images, it is only a name.
+    !planned && /\p{Script=Han}/u.test(scene) && scene,
+  ];
+  const chosen = reference_ids.flatMap(id => materials.find(material => material.id === id) ?? []);
+  const main = recipe.planning_primary_asset_id ?? image.planning_primary_asset_id ?? photos[0]?.id;
   return {
-    ...{ ...about, lines, is_planned: true },
-    ...(manual_theme && { picture: themeOf(manual_theme) }),
+    ...{ role, title, is_planned: true, picture: pictures.find(Boolean) || undefined },
+    // A headline such as “使用场景” says nothing.
+    lines: linesOf(copy).filter(line => line !== name && line !== title),
     // The main photo is taken for all images, and any other one was chosen for this one.
-    ...(planned.some(({ id }) => id !== main) && { photos: planned }),
+    ...(chosen.some(({ id }) => id !== main) && { photos: chosen }),
   };
 }
 
 export function themeOf(theme: string): string {
   return `按这个想法画：${theme}`;
-}
-
-function aboutOf(image: ImageSlot, { materials }: ToldProduct): Omit<Idea, 'lines'> {
-  const { kind, image_type, recipe = {}, role_label = KIND_NAMES[kind] } = image;
-  const { design, detail_type, theme_kind, template_id, background = '', cards = [] } = recipe;
-  const title = role_label.replace(BEFORE_NAME, '');
-  if (design && isName(design.evidence_binding)) return { role: 'hero', title: '商品总览' };
-  // Designers know no “营销主图”.
-  if (design?.role === 'marketing_hero') return { role: 'benefit', title: ROLE_LABELS.benefit };
-  if (design) return { role: design.role, title };
-  if (detail_type)
-    return {
-      ...{ role: DETAILS[detail_type], title: DETAIL_TITLES[detail_type] },
-      ...(detail_type === 'D5' && { picture: SPECS }),
-    };
-  if (theme_kind) return { role: THEMES[theme_kind], title: ROLE_LABELS[THEMES[theme_kind]] };
-  if (template_id === 'T1') {
-    const shown = cards.flatMap(({ asset_id }) => materials.filter(({ id }) => id === asset_id));
-    const order =
-      shown.length === cards.length ? `；三格从左到右照照片 ${shown.map(numberOf).join('、')}` : '';
-    return {
-      role: 'marketing_hero',
-      title: '营销主图',
-      picture: `${T1}${order}`,
-      ...(order && { photos: shown }),
-    };
-  }
-  if (image_type === 'standard_hero') {
-    const isGrey = background === '#f5f5f5';
-    const picture = `${WHOLE}；背景${isGrey ? '浅灰，商品几乎占满画面' : '纯白'}`;
-    return { role: 'hero', title: isGrey ? '浅灰底主图' : '标准主图', picture };
-  }
-  return { role: 'benefit', title, picture: image.scene };
 }

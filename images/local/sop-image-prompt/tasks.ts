@@ -2,10 +2,10 @@ import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import type { ImageKind } from '../../../contract/image-suite.ts';
 import { shownPrices, withExtras } from './extras.ts';
 import { fileNameOf } from './file-names.ts';
-import type { ToldPrice } from './prices.ts';
 import { skuGroup } from './sku-tasks.ts';
-import type { Idea, Subject } from './subjects.ts';
+import type { Subject } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
+import type { Brief } from './typed.ts';
 import { wantedSubjects } from './wanted-subjects.ts';
 
 /** One image, as whoever draws it has to know it. */
@@ -19,6 +19,10 @@ export interface ImageTask extends Subject {
 /** The images of one kind. */
 export interface TaskGroup {
   kind: ImageKind;
+  /** How many, and how large. There can be fewer tasks. */
+  wanted: string;
+  /** What one of them is called. */
+  unit: string;
   /** What holds for each of them. */
   common?: string;
   tasks: ImageTask[];
@@ -31,64 +35,50 @@ const MOST_ON_ONE = 5;
 const MORE = '从前面挑内容，换角度、远近或场景再画，不加文字，挑哪些由你定';
 
 /** What has to be drawn, each image by itself. */
-export function tasksFor(product: ToldProduct, settings: ImagePromptSettings): TaskGroup[] {
-  const { main_count, sku_count, include_detail } = settings;
-  const prices = shownPrices(product, settings);
-  // A price for "其他" means nothing on an image of all SKUs.
-  const isForAll = sku_count === 0 || prices.every(({ skus }) => skus.length === 0);
-  const general = isForAll ? prices : [];
-  const main = main_count > 0 ? mainGroup(product, settings, general) : undefined;
-  return [
-    main?.group,
-    sku_count > 0 && skuGroup(product, settings, prices),
-    include_detail && detailGroup(product, settings, general, main?.ideas),
-  ].filter(group => typeof group === 'object');
-}
+export function tasksFor(product: ToldProduct, brief: Brief): TaskGroup[] {
+  const { main_count, width, height, sku_count, include_detail, sets, detail_width, detail_height } = brief;
+  const prices = shownPrices(product, brief);
+  const groups: TaskGroup[] = [];
+  const main = wantedSubjects('main', () => main_count, product, brief);
+  if (main_count > 0) {
+    const wanted = `${main_count} 张主图（${width} × ${height}）`;
+    const fileOf = (number: number) => fileNameOf('main', String(number).padStart(2, '0'), brief);
+    const { tasks, rest } = generalTasks('main', '张', main.subjects, main_count);
+    const named = tasks.map((task, index) => ({ ...task, file: fileOf(index + 1) }));
+    groups.push({ kind: 'main', unit: '张', wanted, tasks: named, rest: rest && `${rest}；文件名接着编号` });
+  }
+  if (sku_count > 0) groups.push(skuGroup(product, brief, prices));
+  if (include_detail) {
+    const screens = (planned: number) => screensOf(planned, brief);
+    const detail = wantedSubjects('detail', screens, product, brief, main.ideas);
+    const subjects = detail.wanted === 1 ? allInOne(product, brief) : detail.subjects;
+    const wanted = `${sets} 套详情长图（${detail_width} × ${detail_height}，${detail.wanted} 屏）`;
+    const { tasks, rest } = generalTasks('detail', '屏', subjects, detail.wanted);
+    const others = sets > 1 && `一共做 ${sets} 套：内容和文字相同，换场景、角度和配色；每套一个文件夹`;
+    const common = longImage(detail.wanted, brief);
+    groups.push({
+      kind: 'detail',
+      unit: '屏',
+      wanted,
+      common,
+      tasks,
+      rest: [rest, others].filter(Boolean).join('。'),
+    });
+  }
+  return groups;
 
-function mainGroup(
-  product: ToldProduct,
-  settings: ImagePromptSettings,
-  prices: ToldPrice[],
-): { group: TaskGroup; ideas: Idea[] } {
-  const { main_count: count } = settings;
-  const { ideas, subjects } = wantedSubjects('main', () => count, product, settings);
-  const tasks = withExtras('main', subjects, product, settings, prices).map((subject, index) => ({
-    ...subject,
-    place: `第 ${index + 1} 张`,
-    file: fileNameOf('main', String(index + 1).padStart(2, '0'), settings),
-  }));
-  const isShort = tasks.length < count;
-  const rest = `${numbered(tasks.length + 1, count, '张')}：${MORE}；文件名接着编号`;
-  return { group: { kind: 'main', tasks, ...(isShort && { rest }) }, ideas };
-}
-
-function detailGroup(
-  product: ToldProduct,
-  settings: ImagePromptSettings,
-  prices: ToldPrice[],
-  onMain?: Idea[],
-): TaskGroup {
-  const { sets } = settings;
-  const screens = (planned: number) => screensOf(planned, settings);
-  const { subjects: found, wanted } = wantedSubjects('detail', screens, product, settings, onMain);
-  const subjects = wanted === 1 ? allInOne(product, settings) : found;
-  const rest = [
-    ...(subjects.length < wanted ? [`${numbered(subjects.length + 1, wanted, '屏')}：${MORE}`] : []),
-    ...(sets > 1 ? [`一共做 ${sets} 套：内容和文字相同，换场景、角度和配色；每套一个文件夹`] : []),
-  ];
-  return {
-    kind: 'detail',
-    common: longImage(wanted, settings),
-    tasks: withExtras('detail', subjects, product, settings, prices).map((subject, index) => ({
-      ...subject,
-      place: `第 ${index + 1} 屏`,
-    })),
-    ...(rest.length > 0 && { rest: rest.join('。') }),
-  };
+  function generalTasks(kind: 'main' | 'detail', unit: string, subjects: Subject[], count: number) {
+    const shown = withExtras(kind, subjects, product, brief, prices);
+    const tasks = shown.map(
+      (subject, index): ImageTask => ({ ...subject, place: `第 ${index + 1} ${unit}` }),
+    );
+    const rest = tasks.length < count ? `${numbered(tasks.length + 1, count, unit)}：${MORE}` : '';
+    return { tasks, rest };
+  }
 }
 
 /** A detail image that isn't long tells the most important of all. */
-function allInOne(product: ToldProduct, settings: ImagePromptSettings): Subject[] {
+function allInOne(product: ToldProduct, settings: Brief): Subject[] {
   const { ideas, subjects } = wantedSubjects('detail', () => 1 + MOST_ON_ONE, product, settings);
   const told = subjects.filter((_, index) => ideas[index]?.role !== 'comparison');
   const words = told.flatMap(subject => subject.words).slice(0, MOST_ON_ONE);
@@ -126,8 +116,4 @@ function screensOf(planned: number, { detail_height, detail_width }: ImagePrompt
 /** “第 7 至 10 张”, and “第 10 张” alone. */
 export function numbered(first: number, last: number, unit: string): string {
   return first === last ? `第 ${first} ${unit}` : `第 ${first} 至 ${last} ${unit}`;
-}
-
-export function unitOf(kind: ImageKind): string {
-  return kind === 'detail' ? '屏' : '张';
 }

@@ -10,11 +10,10 @@ export type TemplateKind = 'main' | 'detail';
 
 /** Of the files that come with the program. With other texts, nobody would know what was agreed with whoever draws. */
 export const hashes: Readonly<Record<TemplateKind, string>> = {
-  main: 'ffe15599908856be692a83dccb0516770867720cbc1d3a240f601dad8a9627f4',
-  detail: 'dbdac779272f81b0d1c5aa9b22f0ff3248ecf53f4fb0a080f251bc2f6b473d00',
+  main: 'c81b32b96873f6ef27393c5bdb3a410ee0fd75639a62e8d53178fb22c2faba4b',
+  detail: 'a1e40811be52751f71ae3712f058365a6d4ac6eb6e04359430f3efc88e0e5a01',
 };
 
-const FORMAT_PLACE = '【格式】';
 const DETAIL_PLACE = '【详情图】\n';
 
 export async function readTemplate(resources: string, kind: TemplateKind): Promise<string> {
@@ -25,24 +24,19 @@ export async function readTemplate(resources: string, kind: TemplateKind): Promi
   return bytes.toString();
 }
 
+/** Two lines of a template enclose a part that only some briefs need. */
+const PART = /^<!-- (\S+) -->\n([\s\S]*?)^<!-- \/\1 -->\n/gm;
+
 /** The templates as they hold for one brief: without the parts about images that nobody asks for. */
 export function filledTemplate(main: string, detail: string, settings: ImagePromptSettings): string {
-  const { main_count, sku_count, format } = settings;
-  const wanted: [part: string, isWanted: boolean][] = [
+  const { main_count, sku_count } = settings;
+  const wanted = new Map([
     ['主图', main_count > 0],
     ['SKU图', sku_count > 0],
     ['切片', isSliced(settings)],
-  ];
+  ]);
   const whole = main.replace(DETAIL_PLACE, () => detail);
-  return wanted
-    .reduce((text, [part, isWanted]) => withPart(text, part, isWanted), whole)
-    .replace(FORMAT_PLACE, () => [`格式${format}`, ...textRules(settings)].join('，'));
-}
-
-/** Two lines of the template enclose a part. */
-function withPart(text: string, name: string, isWanted: boolean): string {
-  const part = new RegExp(`^<!-- ${name} -->\n([\\s\\S]*?)^<!-- /${name} -->\n`, 'gm');
-  return text.replace(part, (_, inner) => (isWanted ? inner : ''));
+  return whole.replace(PART, (_, part, inner) => (wanted.get(part) ? inner : '')).trim();
 }
 
 /** Where one of them is wanted, it stands among the texts of its images. */

@@ -1,14 +1,16 @@
 import { factSentences } from '../../../contract/fact-pieces.ts';
-import { confirmedFacts, factText, holdsFor, skuImageText, skuValues } from '../../../contract/fact-texts.ts';
+import { confirmedFacts, factText, holdsFor, skuImageText } from '../../../contract/fact-texts.ts';
 import { withoutForbidden } from '../../../contract/forbidden-words.ts';
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { type ImageFact, type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
-import { NAME_FIELD } from '../../design/sop-image-director/fact-topics.ts';
-import { isForBuyers } from '../../design/sop-image-director/for-buyers.ts';
+import { isForBuyers, MEASURE } from '../../../contract/private-facts.ts';
+import { isOwnNote, NAME_FIELD } from '../../design/sop-image-director/fact-topics.ts';
 import type { ImagePromptMaterial, InstructedJob, PlannedJob } from './materials.ts';
-import { productPhotos } from './photos.ts';
+import { skusNamedIn } from './named.ts';
+import { nameOf, productPhotos } from './photos.ts';
+import type { Typed } from './typed.ts';
 
 /**
  * What a stranger learns of a product, who has never seen it. Nothing of it tells what the product costs, who delivers it or
@@ -42,19 +44,23 @@ export interface ToldSku {
   contents: string;
 }
 
-/** Whoever sells a product wouldn't tell these to a stranger. A drill may well be made for factories. */
-const PRIVATE_FIELD =
-  /供[应货]|厂[家商]|工厂|公司|商家|货源|货号|来源|链接|网址|店[铺名]|成本|进货|采购|进价|运费|快递|加价|利润|佣金|库存|联系|电话$|手机号|微信|旺旺|地址/;
-const PRIVATE_VALUE =
-  /供应商|供货商|厂家|货源|进货|采购价|成本价?[：:\d]|进价|运费|加价|利润|佣金|旗舰店|专营店|专卖店|1688|旺旺|微信号?[：:]|https?:|www\.|(?<!\d)1[3-9]\d{9}(?!\d)/i;
-
 export function tellProduct(
   job: InstructedJob,
-  materials: ImagePromptMaterial[],
+  given: ImagePromptMaterial[],
   { name: typed = '' }: Pick<ImagePromptSettings, 'name'>,
+  notes: Typed['notes'],
 ): ToldProduct {
   const { preparation } = job;
   const skus = skusOf(job);
+  const materials = given.map(material => {
+    const note = notes.get(material.id);
+    const named = material.sku_ids.length > 0 ? [] : skusNamedIn(`${nameOf(material)}；${note ?? ''}`, skus);
+    return {
+      ...material,
+      ...(note && { note }),
+      sku_ids: [...material.sku_ids, ...named.map(({ id }) => id)],
+    };
+  });
   return {
     // In a brief for SKU images, the seller doesn't type it.
     name: (typed || preparation.name || job.form?.title || '').replace(/\s+/g, ' ').trim(),
@@ -62,7 +68,7 @@ export function tellProduct(
     skus,
     materials,
     photos: productPhotos(materials),
-    images: job.local ? [] : publicImages(job),
+    images: job.local ? [] : openImages(job),
   };
 }
 
@@ -70,42 +76,37 @@ function factsOf(job: InstructedJob, told: ToldSku[]): ToldFact[] {
   if (job.local) return [];
   const skus = job.form?.skus ?? [];
   return confirmedFacts(job.preparation.facts)
+    .filter(fact => fact.field !== NAME_FIELD && !isOwnNote(fact))
     .map(fact => {
       const fitting = new Set(skus.filter(sku => holdsFor(fact, [sku])).map(({ id }) => id));
       const only = fitting.size < skus.length ? told.filter(({ id }) => fitting.has(id)) : [];
-      return { ...fact, value: factText(fact.value), only };
+      return { ...fact, value: openPart(factText(fact.value)), only };
     })
-    .filter(({ field, value }) => value !== '' && field !== NAME_FIELD && isPublic(field, value));
+    .filter(({ value }) => value !== '');
 }
 
 /** The texts of planned images quote facts, too. An image that says nothing else stays out. */
-function publicImages(job: PlannedJob): ImageSlot[] {
+function openImages(job: PlannedJob): ImageSlot[] {
   const ready = (plannedImages(job).images ?? []).filter(image => !isWaiting(image));
   return ready.flatMap(image => {
     const lines = linesOf(image.copy);
     const open = lines.map(line => withoutPrivate(job, line)).filter(line => line !== '');
-    if (open.length === 0 && lines.length > 0 && image.kind !== 'sku') return [];
-    return [{ ...image, copy: open.join('\n') }];
+    const isSilent = open.length === 0 && lines.length > 0 && image.kind !== 'sku';
+    return isSilent ? [] : { ...image, copy: open.join('\n') };
   });
 }
 
-function isPublic(field: string, value: string): boolean {
-  return !PRIVATE_FIELD.test(field) && !PRIVATE_VALUE.test(value) && isForBuyers(field) && isForBuyers(value);
+/** What the program has filled in from the product can quote a note of the seller. */
+export function withoutPrivate(job: InstructedJob, text: string): string {
+  const noted = job.local ? [] : confirmedFacts(job.preparation.facts).filter(isOwnNote);
+  // A number such as a stock says nothing when it stands elsewhere.
+  const notes = noted.flatMap(({ value }) => factSentences(value)).filter(note => /\p{L}{2}/u.test(note));
+  return openPart(text, notes);
 }
 
-/** What the program has filled in from the product can quote a fact that isn't for strangers. */
-export function withoutPrivate(job: InstructedJob, text: string): string {
-  if (job.local || text === '') return text;
-  const secrets = confirmedFacts(job.preparation.facts)
-    .map(({ field, value }) => ({ field, value: factText(value) }))
-    .filter(({ field, value }) => value !== '' && !isPublic(field, value))
-    .map(({ value }) => value);
-  const sentences = factSentences(text);
-  // A number such as a stock says nothing when it stands elsewhere.
-  const quotes = (sentence: string) => (secret: string) =>
-    sentence === secret || (/\p{L}{2}/u.test(secret) && sentence.includes(secret));
-  const open = sentences.filter(sentence => !secrets.some(quotes(sentence)));
-  return open.length < sentences.length ? open.join('；') : text;
+function openPart(text: string, notes: string[] = []): string {
+  const isOpen = (said: string) => isForBuyers(said) && !notes.some(note => said.includes(note));
+  return isOpen(text) ? text : factSentences(text).filter(isOpen).join('；');
 }
 
 function skusOf(job: InstructedJob): ToldSku[] {
@@ -115,14 +116,19 @@ function skusOf(job: InstructedJob): ToldSku[] {
     }));
   return (job.form?.skus ?? []).map(sku => {
     const { id, code, source_quantity: quantity, source_unit } = sku;
-    return {
-      ...{ id, code, name: skuValues(sku), text: withoutForbidden(skuImageText(sku)) },
-      contents: quantity ? contentsOf(quantity, factText(source_unit)) : '',
-    };
+    const name = clearSkuText(skuImageText(sku));
+    const unit = factText(source_unit);
+    // A single piece needs no word, and neither does a number that buyers read anyway.
+    const contents = quantity && quantity > 1 && !COUNT.test(name) ? `${quantity}${unit || '件'}` : '';
+    return { ...{ id, code, name, contents }, text: withoutForbidden(name) };
   });
 }
 
-/** A single piece needs no word, unless it is a box or a roll. */
-function contentsOf(quantity: number, unit: string): string {
-  return unit || quantity > 1 ? `${quantity}${unit || '件'}` : '';
+const COUNT = new RegExp(`[\\d一两二三四五六七八九十双]\\s*${MEASURE}`);
+
+/** Nobody knows what "两片 / 2装" counts, and a slash is no word. */
+export function clearSkuText(text: string): string {
+  const [, named = text, count = ''] = /^(.+) \/ (\d+\p{L}?)装$/u.exec(text) ?? [];
+  const isSaid = /^1\D?$|^$/.test(count) || COUNT.test(named);
+  return `${named}${isSaid ? '' : ` ${count.replace(/\d$/, '$&件')}`}`.replaceAll(' / ', ' ');
 }

@@ -6,13 +6,13 @@ import {
   SAME_AS_MAIN,
   STYLE_LEFT_OPEN,
 } from '../../../contract/image-briefs.ts';
-import { shownNote, shownPrices } from './extras.ts';
+import { shownNote } from './extras.ts';
 import { isNameExample } from './file-names.ts';
-import { wantedSkus } from './named-skus.ts';
+import { wantedSkus } from './named.ts';
 import type { ToldProduct } from './told-product.ts';
 
-export const COMMON_COLOR = '整套图片用同一组颜色：底色不超过两种，强调色只用一种，文字和底色反差清楚';
-export const COMMON_LAYOUT = '整套图片的标题位置、字体和留白一致；商品占画面一半以上，文字不压住商品';
+const COMMON_COLOR = '整套图片用同一组颜色：底色不超过两种，强调色只用一种，文字和底色反差清楚';
+const COMMON_LAYOUT = '整套图片的标题位置、字体和留白一致；商品占画面一半以上，文字不压住商品';
 
 /** A longer one would bury what stands behind it. In characters. */
 const LONGEST_APPEARANCE = 150;
@@ -33,23 +33,14 @@ export function shortAppearance({ appearance = '' }: ImagePromptSettings): strin
 /** What the seller has said beside the images themselves, the most important first. */
 export function wishesOf(settings: ImagePromptSettings, product: ToldProduct): Wish[] {
   const { sku_targets, sku_color, style, arrangement_mode, common_color, common_layout } = settings;
-  const { platform = '', price_details, quantity_text } = settings;
+  const { platform = '', quantity_text } = settings;
   const label = BRIEF_LABELS;
   const isOpenTarget = /^全部/.test(sku_targets ?? '') || wantedSkus(product.skus, sku_targets);
-  const supplement = (text = '') =>
-    text
-      .split('\n')
-      .filter(line => !product.skus.some(({ code }) => line.startsWith(`${code}｜`)))
-      .join('；');
   const all: [string, string | undefined][] = [
     [label.appearance, shortAppearance(settings) ? '' : settings.appearance],
     ['注意和不能宣传的内容', settings.restrictions],
     ['特别要求', settings.special],
-    // These usually stand on the images.
-    [
-      '价格',
-      settings.show_price === '是' && shownPrices(product, settings).length === 0 ? price_details : '',
-    ],
+    // It usually stands on the images.
     [
       '数量说明',
       settings.quantity_mode === '指定文字' && shownNote(settings).length === 0 ? quantity_text : '',
@@ -74,8 +65,8 @@ export function wishesOf(settings: ImagePromptSettings, product: ToldProduct): W
     ['共同配色要求', common_color ? COMMON_COLOR : ''],
     ['共同构图要求', common_layout ? COMMON_LAYOUT : ''],
     ['展示角度', chosenText(settings.angles, settings.angles_custom)],
-    ['SKU规格补充', supplement(settings.specifications)],
-    ['SKU供货补充', supplement(settings.contents)],
+    ['SKU规格补充', settings.specifications],
+    ['SKU供货补充', settings.contents],
     [label.platform, isShort(platform) ? '' : platform],
     [label.file_naming, isNameExample(settings.file_naming) ? '' : settings.file_naming],
     [label.save_location, settings.save_location],

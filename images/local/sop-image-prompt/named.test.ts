@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { wantedSkus } from './named-skus.ts';
+import { wantedSkus } from './named.ts';
 import { priceAlone, pricesIn, pricesOf } from './prices.ts';
 import type { ToldSku } from './told-product.ts';
 
@@ -46,7 +46,7 @@ test('a price stands on the image of its own SKU, and on no other', () => {
     const prices = pricesIn(text, skus);
     const shown = skus.map(sku =>
       pricesOf(sku, prices)
-        .map(price => priceAlone(price, sku))
+        .map(price => priceAlone(price))
         .join('|'),
     );
     assert.deepEqual(shown, expected, text);

@@ -1,0 +1,151 @@
+import { factSentences } from '../../../contract/fact-pieces.ts';
+import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
+import { isForBuyers, isRemark } from '../../../contract/private-facts.ts';
+import { type ImagePromptMaterial, type InstructedJob, numberOf } from './materials.ts';
+import { photosNamedIn } from './photos.ts';
+
+/** A brief in which each text stands where it belongs. What isn't told apart here holds for all images. */
+export type Brief = ImagePromptSettings & {
+  /** What is wanted of a single image. */
+  placed: PlacedWish[];
+  /** The images that the seller asks for. */
+  requests: string[];
+};
+
+export interface Typed {
+  brief: Brief;
+  /** What is said of a photo, by its id. */
+  notes: Map<string, string>;
+  /** What points to something that whoever draws hasn't got. */
+  lost: string[];
+}
+
+export interface PlacedWish {
+  kind: 'main' | 'detail';
+  /** From 0. The last one is endless. */
+  index: number;
+  text: string;
+}
+
+/** "多少片写大" and "我妈也吃这个" are said to whoever draws, and never printed. "放大10倍" is a text. */
+const TO_DESIGNER = /写[大小清]|^突出|(?<!自)[我咱]/;
+/** "做一张尺码图", "要有一张教人怎么换的". */
+export const REQUEST = /(?<![不别勿先每][^，,]{0,6})(?:[做加画来出放]|要有?)一?[张屏]/;
+/** "参考我上次那个链接". */
+const LOST = /链接|网址|(?:参考|[照像按跟和]).{0,10}(?:上[次回]|以前|之前|店里|那[几张个次])/;
+const ADDRESS = /https?:|www\./;
+const PLACE = /第\s*(?:([一二三四五六七八九十])|(\d+))\s*[张屏]|首[图张屏]|最后一[张屏]/;
+/** Nobody says more of their photos, and each is compared with all of them. */
+const MOST_NOTES = 100;
+/** What the program asks for when the seller doesn't say anything. */
+const USUAL_PLAN = /^根据已确认商品事实/;
+
+export function sortTyped(
+  settings: ImagePromptSettings,
+  job: InstructedJob,
+  materials: ImagePromptMaterial[],
+): Typed {
+  const { special = '', quantity_mode, quantity_text = '' } = settings;
+  const [uses, aboutUses] = parted(settings.usage);
+  const [praise, aboutPraise] = parted(settings.benefits);
+  const isQuantitySaid = quantity_mode === '指定文字' && isSaid(quantity_text);
+  const typed = piecesOf(special);
+  const elsewhere = [
+    ...aboutUses,
+    ...aboutPraise,
+    ...(isQuantitySaid ? [quantity_text] : []),
+    ...plannedWishes(job),
+  ];
+  const further = [...new Set(elsewhere)].filter(text => !special.includes(text));
+
+  const placed: PlacedWish[] = [];
+  const requests: string[] = [];
+  const lost: string[] = [];
+  const general = [...typed, ...further].filter(text => {
+    const place = placeOf(text, settings);
+    if (LOST.test(text) && !ADDRESS.test(text)) lost.push(text);
+    else if (place) placed.push(place);
+    else if (REQUEST.test(text)) requests.push(text);
+    else return true;
+    return false;
+  });
+  const { notes, rest } = sortNotes(settings.photo_notes, materials);
+  return {
+    brief: {
+      ...settings,
+      usage: uses,
+      benefits: praise,
+      // As long as all of it holds for all images, it stays as it was typed.
+      special: String(general) === String(typed) ? special : general.join('；'),
+      photo_notes: rest,
+      ...(isQuantitySaid && { quantity_mode: '不写', quantity_text: '' }),
+      ...{ placed, requests },
+    },
+    ...{ notes, lost },
+  };
+}
+
+function isSaid(text: string): boolean {
+  return isRemark(text) || TO_DESIGNER.test(text);
+}
+
+/** A text for images, and what was said to whoever draws. Of "别写这个", nobody needs to know what it was. */
+function parted(text = ''): [open: string, said: string[]] {
+  if (!isSaid(text)) return [text, []];
+  const pieces = factSentences(text).flatMap(sentence => sentence.split(/[，,\s]+/));
+  return [
+    pieces.filter(piece => !isSaid(piece)).join('；'),
+    pieces.filter(piece => isSaid(piece) && !isRemark(piece)),
+  ];
+}
+
+/** What follows a colon belongs together. */
+function piecesOf(text: string): string[] {
+  return factSentences(text).flatMap(sentence =>
+    sentence.includes('：') ? sentence : sentence.split(/[，,]/),
+  );
+}
+
+/** What was wanted of the plan is wanted of its images. Whether they show a price, the brief says. */
+function plannedWishes(job: InstructedJob): string[] {
+  const { instruction = '', scope } = (!job.local && job.preparation.operation_plan) || {};
+  if (scope !== 'full' || USUAL_PLAN.test(instruction)) return [];
+  return piecesOf(instruction).filter(isForBuyers);
+}
+
+function placeOf(text: string, { main_count, include_detail }: ImagePromptSettings): PlacedWish | undefined {
+  const index = placeIn(text);
+  const isMain = main_count > 0 && !text.includes('屏');
+  return index >= 0 && (isMain || include_detail)
+    ? { kind: isMain ? 'main' : 'detail', index, text }
+    : undefined;
+}
+
+/** From 0, or -1. The last one has no number. */
+function placeIn(text: string): number {
+  const [found, word = '', digits] = PLACE.exec(text) ?? [];
+  if (digits) return Number(digits) - 1;
+  if (!found || word) return word ? '一二三四五六七八九十'.indexOf(word) : -1;
+  return found.startsWith('首') ? 0 : Number.POSITIVE_INFINITY;
+}
+
+/** A sentence about a photo stands with it. There, “第2张” is a photo and no image. */
+function sortNotes(
+  text = '',
+  materials: ImagePromptMaterial[] = [],
+): { notes: Typed['notes']; rest: string } {
+  const notes = new Map<string, string>();
+  const sentences = factSentences(text);
+  const rest = sentences.filter((sentence, index) => {
+    if (index >= MOST_NOTES) return true;
+    const place = placeIn(sentence);
+    const counted = materials.filter(
+      (material, at) =>
+        Number(numberOf(material)) === place + 1 || (place === Infinity && !materials[at + 1]),
+    );
+    const meant = counted.length > 0 ? counted : photosNamedIn(sentence, materials);
+    for (const { id } of meant) notes.set(id, [notes.get(id), sentence].filter(Boolean).join('；'));
+    return meant.length === 0;
+  });
+  return { notes, rest: rest.length === sentences.length ? text : rest.join('；') };
+}
