@@ -229,10 +229,10 @@ test('only the templates of the program are used', async t => {
   await mkdir(join(folder, 'image-prompts'));
   for (const kind of ['main', 'detail'] as const) {
     const text = await readTemplate(resources, kind);
-    const file = join(folder, 'image-prompts', `${kind}.md`);
+    const file = join(folder, 'image-prompts', `${kind}.txt`);
     await writeFile(file, `${text} `);
     await assert.rejects(readTemplate(folder, kind), { message: /改动过/ });
-    await writeFile(file, await readFile(join(resources, 'image-prompts', `${kind}.md`)));
+    await writeFile(file, await readFile(join(resources, 'image-prompts', `${kind}.txt`)));
     assert.equal(await readTemplate(folder, kind), text);
   }
 });

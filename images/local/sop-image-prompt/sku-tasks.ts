@@ -13,7 +13,7 @@ import { clearSkuText, type ToldProduct, type ToldSku } from './told-product.ts'
 import type { Brief } from './typed.ts';
 
 const COMMON =
-  '每张只画这一个SKU。里面有的东西，照片拍到的按件数画，太多时画一部分；没拍到的只写字。和别的SKU不同的地方最显眼。各张的光线和文字位置一致';
+  '每张只画这一个SKU。里面有的东西，照片拍到的按件数画，太多时画一部分；没拍到的不画。和别的SKU不同的地方最显眼。各张的光线和文字位置一致';
 const COMMON_ALONE = '整件入画；里面有的东西，照片拍到的都画，没拍到的不画';
 const NOT_SHOWN = '没有照片拍到这一款，不画商品，只写字';
 
