@@ -227,8 +227,6 @@ export type ImagePromptAction =
   | { action: 'local_load'; fresh?: boolean }
   /** Lets the seller choose files for a draft. */
   | (Named & { action: 'local_attach' })
-  /** Takes one of them out again. The copy stays on disk. */
-  | (Named & { action: 'local_remove'; material: string })
   | (Named & { action: 'load' })
   | (Brief & { action: 'draft' | 'preview' })
   | (Shown & { action: 'validate' | 'export' | 'docx' });
@@ -237,7 +235,6 @@ export type ImagePromptAction =
 export interface ImagePromptAnswers {
   local_load: LocalPromptJob;
   local_attach: { job: LocalPromptJob; cancelled?: true };
-  local_remove: { job: LocalPromptJob };
   load: SavedBriefs;
   draft: { saved: true; local_job?: LocalPromptJob };
   preview: ImagePromptPreview;

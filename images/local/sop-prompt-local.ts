@@ -32,7 +32,6 @@ export interface LocalDrafts {
   store(job: LocalPromptJob): Promise<void>;
   /** Adds files that the seller has chosen: all of them, or none. */
   add(id: string, paths: string[]): Promise<LocalPromptJob>;
-  remove(id: string, material: string): Promise<LocalPromptJob>;
   /** The folder of its files. */
   folder(id: string): string;
   /** As the page gets it. */
@@ -109,14 +108,6 @@ export function create(root: string): LocalDrafts {
       }
       if (added.length === 0) return job;
       const changed = withChange(job, { attachments: [...job.preparation.attachments, ...added] });
-      await store(changed);
-      return changed;
-    },
-    async remove(id, material) {
-      const job = await read(id);
-      const attachments = job.preparation.attachments.filter(other => other.id !== material);
-      if (attachments.length === job.preparation.attachments.length) return job;
-      const changed = withChange(job, { attachments });
       await store(changed);
       return changed;
     },

@@ -83,8 +83,6 @@ export interface OpenBrief extends Followed<BriefState>, Guarded {
   exportFolder(): Promise<void>;
   /** Lets the seller add files to their own draft. */
   attach(): Promise<void>;
-  /** Takes one of them out again. */
-  remove(material: string): Promise<void>;
   /** For the way to another page. Fails with the reason while something runs. */
   leave(): Promise<boolean>;
 }
@@ -280,20 +278,6 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     change({ outcome: { kind: 'success', text } });
   }
 
-  async function changeFiles(
-    work: string,
-    request: (id: string) => Promise<{ job: LocalPromptJob }>,
-  ): Promise<void> {
-    await run(work, async () => {
-      if (hasEdits(state())) await save();
-      const { draft, local } = state();
-      if (!draft) return;
-      const { job } = await answerOf(request(draft.id));
-      if (job.revision !== draft.revision) change({ preview: null });
-      takeDraft(job, local);
-    });
-  }
-
   async function mayLeave(): Promise<boolean> {
     if (!(await mayLeaveTyping(ask))) return false;
     if (!hasEdits(state())) return true;
@@ -382,9 +366,16 @@ export function createOpenBrief(ask: Ask): OpenBrief {
         });
       });
     },
-    attach: () => changeFiles('正在添加照片与资料', id => instruct({ action: 'local_attach', id }, NO_LIMIT)),
-    remove: material =>
-      changeFiles('正在移除', id => instruct({ action: 'local_remove', id, material }, SAVE_LIMIT)),
+    async attach() {
+      await run('正在添加照片与资料', async () => {
+        if (hasEdits(state())) await save();
+        const { draft, local } = state();
+        if (!draft) return;
+        const { job } = await answerOf(instruct({ action: 'local_attach', id: draft.id }, NO_LIMIT));
+        if (job.revision !== draft.revision) change({ preview: null });
+        takeDraft(job, local);
+      });
+    },
     hasUnsavedEdits: () => !settleTyping() || hasEdits(state()),
     mayLeave: leaveOnce,
     async leave() {

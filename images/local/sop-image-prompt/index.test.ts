@@ -197,18 +197,6 @@ test('a draft whose photo was replaced by a link still opens, and takes the phot
   assert.ok(existsSync(join(root, '正面.jpg')));
 });
 
-test('a file that was added by mistake is not handed over', async t => {
-  const { answer, id, job } = await openDraft(t);
-  const [front, side] = job.preparation.attachments;
-  const { job: left } = await answer({ action: 'local_remove', id, material: front?.id ?? '' });
-  const { token, local_job = left } = await answer({ action: 'preview', ...briefOf(left) });
-  const { files } = await answer({ action: 'export', ...briefOf(local_job), token });
-  assert.deepEqual(
-    [front, side].map(photo => files.some(file => file.endsWith(photo?.name ?? ''))),
-    [false, true],
-  );
-});
-
 test('a damaged draft is kept, and a new one begins', async t => {
   const { root, answer, id } = await openDraft(t);
   const folder = join(root, 'runtime/image-prompt-local', id);

@@ -84,9 +84,6 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
       });
     },
 
-    local_remove: ({ id, material }) =>
-      inTurn(id, async () => ({ job: await drafts.shown(await drafts.remove(id, material)) })),
-
     load: ({ id }) => inTurn(id, async () => readBriefs(folderOf(await jobOf(id)))),
 
     draft: request =>

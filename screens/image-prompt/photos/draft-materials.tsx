@@ -1,7 +1,7 @@
 import { PlusOutlined } from '@ant-design/icons';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import type { LocalMaterial } from '../../../contract/image-briefs.ts';
-import { focusPart, RunButton } from '../../kit/actions/index.ts';
+import { RunButton } from '../../kit/actions/index.ts';
 import { LargePhotos } from '../../kit/large-photos.tsx';
 import { PhotoThumb } from '../../plan/photos/photo-thumb.tsx';
 import { useOpenBrief, useOpenBriefPart } from '../open-brief-context.ts';
@@ -10,10 +10,9 @@ const NONE: LocalMaterial[] = [];
 
 /** The files of the seller's own draft. */
 export function DraftMaterials() {
-  const { attach, remove } = useOpenBrief();
+  const { attach } = useOpenBrief();
   const id = useOpenBriefPart(state => state.draft?.id);
   const files = useOpenBriefPart(state => state.draft?.preparation.attachments ?? NONE);
-  const below = useRef<HTMLDivElement>(null);
   const [enlarged, setEnlarged] = useState<string | null>(null);
   const pictures = files.filter(({ thumbnail }) => thumbnail);
   return (
@@ -33,16 +32,6 @@ export function DraftMaterials() {
                 <span className="image-brief-file">资料</span>
               )}
               <small title={name}>{name}</small>
-              <RunButton
-                type="text"
-                size="small"
-                icon={null}
-                aria-label={`移除“${name}”`}
-                // The button is gone afterwards.
-                run={() => remove(id).then(() => focusPart(below.current))}
-              >
-                移除
-              </RunButton>
             </li>
           ))}
         </ul>
@@ -55,7 +44,7 @@ export function DraftMaterials() {
         shown={enlarged}
         show={setEnlarged}
       />
-      <div ref={below} className="controls">
+      <div className="controls">
         <RunButton icon={<PlusOutlined />} run={attach}>
           添加照片与资料
         </RunButton>
