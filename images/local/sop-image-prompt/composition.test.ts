@@ -150,9 +150,9 @@ test('photos are told from a style and from a part of the product', async () => 
   const dress = draft('连衣裙', ['风格参考.jpg', '正面.jpg', '报价单.jpg']);
   const { files, warnings } = await instruct(dress, brief('main', { main_count: 9 }));
   const tasks = files.get(TASKS_FILE) ?? '';
-  assert.match(warnings.join(), /“报价单.jpg”会一起交出去/);
+  assert.match(warnings.join(), /“报价单.jpg”不会交出去/);
   assert.match(tasks, /01_参考图_风格参考.jpg　参考图，只看风格和配色/);
-  assert.doesNotMatch(tasks, /照片：.*0[13]_/);
+  assert.doesNotMatch(tasks, /照片：.*01_|报价单/);
 
   const job = planned({ facts: [['特点', '底板能拆下来']] });
   const [main, white, blue] = job.preparation.attachments ?? [];

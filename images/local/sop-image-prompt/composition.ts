@@ -51,9 +51,9 @@ export async function compose({
     ['制作指令.txt', prompt],
   ]);
   const unshown = settings.sku_count > 0 ? unshownSkus(product).map(({ name }) => `“${name}”`) : [];
-  const costs = materials.filter(({ name }) => job.local && COST_SHEET.test(name));
+  const costs = job.local ? job.preparation.attachments.filter(({ name }) => COST_SHEET.test(name)) : [];
   const warnings = [
-    ...costs.map(({ name }) => `“${name}”会一起交出去：不想让对方看到，请先移除。`),
+    ...costs.map(({ name }) => `“${name}”不会交出去，里面可能有进价。`),
     ...lost.map(text => `“${text}”没有写进指令，做图的人看不到：请写上网址，或把图片加到素材。`),
     ...(unshown.length > 0 ? [`${unshown.join('、')}没有照片，SKU图上只能写字：请添加照片。`] : []),
   ];
