@@ -1,5 +1,5 @@
 import { factPieces, factSentences, listMembers, withoutBrackets } from '../../contract/fact-pieces.ts';
-import { factText, holdsFor, skuValues } from '../../contract/fact-texts.ts';
+import { holdsFor, skuValues } from '../../contract/fact-texts.ts';
 import { EXTREME } from '../../contract/forbidden-words.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import { FEATURE_NAME, isForBuyers, isNote } from '../../contract/private-facts.ts';
@@ -33,9 +33,6 @@ const FIELDS: [FactTopic, RegExp][] = [
   ['use', /场[景合所]|空间|(?<!功能)用途|吃法|用在|地[点方]|摆放|季节|^适[合用]/],
   ['material', /材[质料]|[面原用辅里布]料|成分|配料|填充/],
 ];
-
-/** The values of these are clear without the name of the field. */
-export const FEATURE_FIELD = new RegExp(`^商品资料$|${FEATURE_NAME.source}`);
 
 /** What no title may promise. */
 export const CLAIMS = new RegExp(
@@ -80,17 +77,14 @@ export function topicOf({ field }: Pick<KnownFact, 'field'>): FactTopic {
   return FIELDS.find(([, names]) => names.test(field))?.[0] ?? 'feature';
 }
 
-/** What buyers may know of every SKU. What a source table says about its SKUs is only for the seller, and so are notes. */
+/** The facts that hold for every SKU. What a source table says about its SKUs is only for the seller. */
 export function factsForAll<Fact extends KnownFact>(facts: Fact[], skus: NamedSku[]): Fact[] {
-  const isOwnNote = (fact: Fact) =>
-    topicOf(fact) === 'feature' && !FEATURE_FIELD.test(fact.field) && isNote(fact);
-  return facts
-    .filter(fact => !fact.matrix && holdsFor(fact, skus) && !isOwnNote(fact))
-    .map(fact => (isForBuyers(factText(fact.value)) ? fact : { ...fact, value: openPart(fact.value) }));
+  return facts.filter(fact => !fact.matrix && holdsFor(fact, skus));
 }
 
-function openPart(value: unknown): string {
-  return factSentences(value).filter(isForBuyers).join('；');
+/** Under a name of their own, sellers also note who delivers the product. */
+export function isTold(fact: KnownFact): boolean {
+  return topicOf(fact) !== 'feature' || FEATURE_NAME.test(fact.field) || !isNote(fact);
 }
 
 /** The words of the facts that are true of every SKU, those of each topic in the seller's order. */
@@ -98,8 +92,8 @@ export function wordsOf(facts: KnownFact[], skus: NamedSku[]): ProductWord[] {
   const { isOption, isGeneral } = skuNames(skus);
   return factsForAll(facts, skus).flatMap(fact => {
     const topic = topicOf(fact);
-    if (topic === 'notice' || topic === 'paper' || topic === 'other') return [];
-    const pieces = factPieces(fact.value.replace(MORE_AGAINST, '$1'));
+    if (topic === 'notice' || topic === 'paper' || topic === 'other' || !isTold(fact)) return [];
+    const pieces = factPieces(fact.value.replace(MORE_AGAINST, '$1')).filter(isForBuyers);
     const members = pieces.flatMap(piece => membersOf(piece, topic));
     // "横线、方格、空白" is what one can choose from.
     if (members.some(isOption)) return [];
@@ -120,7 +114,7 @@ function membersOf(piece: string, topic: Topic): string[] {
 /** What the seller's own sentences say in short, such as "声音很小". */
 export function wordsOfSentences(text: string, skus: NamedSku[]): ProductWord[] {
   const sentences = factSentences(text.replace(MORE_AGAINST, '$1')).filter(
-    sentence => !LIMIT.test(sentence) && !FOR_NO_BUYER.test(sentence),
+    sentence => !LIMIT.test(sentence) && !FOR_NO_BUYER.test(sentence) && isForBuyers(sentence),
   );
   return sentences
     .flatMap(sentence => sentence.split(/[，,]/))

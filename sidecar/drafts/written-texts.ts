@@ -1,15 +1,16 @@
-import { factPieces, fitsLine, listMembers, says } from '../../contract/fact-pieces.ts';
+import { factPieces, factSentences, fitsLine, listMembers, says } from '../../contract/fact-pieces.ts';
 import { factText } from '../../contract/fact-texts.ts';
 import type { Audience, SellingPoint } from '../../contract/image-suite.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
+import { FEATURE_NAME, isForBuyers } from '../../contract/private-facts.ts';
 import {
   CLAIMS,
-  FEATURE_FIELD,
   FOR_NO_BUYER,
   factsForAll,
   INGREDIENTS,
   inTurn,
   isRepeated,
+  isTold,
   type NamedSku,
   PLAIN,
   skuNames,
@@ -33,6 +34,8 @@ const MOST_NAMED_USES = 3;
 const NAME_FIELD = '商品名称';
 /** What the seller has written freely. */
 const WHOLE_TEXT_FIELD = '商品资料';
+/** The values of these are clear without the name of the field. */
+export const FEATURE_FIELD = new RegExp(`^商品资料$|${FEATURE_NAME.source}`);
 /** Limits speak for no product, and neither does "见规格". */
 const NO_POINT = /^[见详按只仅]|规格|不含|[禁慎忌勿]|不[可能要宜]|请/;
 const FIGURE = /^约?[\dA-Z]/;
@@ -159,7 +162,14 @@ function peopleOf(users: string): string {
 }
 
 function toldFacts(facts: ProductFact[], skus: NamedSku[]): ProductFact[] {
-  return factsForAll(facts, skus).filter(({ value }) => factText(value) !== '');
+  return factsForAll(facts, skus)
+    .filter(isTold)
+    .map(fact => (isForBuyers(factText(fact.value)) ? fact : { ...fact, value: openPart(fact.value) }))
+    .filter(({ value }) => factText(value) !== '');
+}
+
+function openPart(value: unknown): string {
+  return factSentences(value).filter(isForBuyers).join('；');
 }
 
 function withoutClaims(text: string): string {
