@@ -30,6 +30,10 @@ test('what a seller notes for themselves is told from what speaks for the produc
     防护: '自我保护，过热断电',
     颜色来源: '进口色粉',
     旺旺雪饼: '2包',
+    返航: '没电自己飞回来',
+    后退: '按住红键',
+    货箱: '能倾倒',
+    噪音: '夜里隔壁也听不到',
   };
   for (const [field, value] of Object.entries(notes)) assert.ok(isNote({ field, value }), field);
   for (const [field, value] of Object.entries(facts)) assert.ok(!isNote({ field, value }), field);
