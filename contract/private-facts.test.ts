@@ -48,6 +48,8 @@ test('no line for buyers has a price, a contact or a remark', () => {
     '进价32',
     '收的是220一斤',
     '报的28.5',
+    '拼单价三块八',
+    '档口价另算',
   ];
   const open = [
     '支持微信支付',
