@@ -37,15 +37,8 @@ function stylesPart(): string {
     '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/></w:style>',
     style('Title', 'Title', `<w:keepNext/>${spacing('w:after="220"')}`, letters(34)),
     heading('Heading1', 0, spacing('w:before="360" w:after="100"'), letters(28)),
-    heading('Heading2', 1, spacing('w:before="240" w:after="80"'), letters(24)),
-    heading('Heading3', 2, spacing('w:before="160" w:after="40"'), letters(22)),
+    heading('Heading2', 1, spacing('w:before="160" w:after="40"'), letters(22)),
     style('Bullet', 'Bullet', '<w:ind w:left="340" w:hanging="227"/>'),
-    style(
-      'Data',
-      'Data',
-      spacing('w:after="0" w:line="260" w:lineRule="auto"'),
-      '<w:color w:val="595959"/><w:sz w:val="16"/>',
-    ),
     style('Prompt', 'Prompt', spacing('w:after="100" w:line="276" w:lineRule="auto"')),
   ];
   return `${DECLARATION}<w:styles xmlns:w="${WORDS}">${usual}${styles.join('')}</w:styles>`;

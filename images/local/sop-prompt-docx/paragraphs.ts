@@ -1,5 +1,5 @@
 /** The paragraph styles of the document, by their ids. */
-export type Style = 'Normal' | 'Title' | 'Heading1' | 'Heading2' | 'Heading3' | 'Bullet' | 'Prompt' | 'Data';
+export type Style = 'Normal' | 'Title' | 'Heading1' | 'Heading2' | 'Bullet' | 'Prompt';
 
 /** XML has no place for these, not even escaped. The last ones are halves of characters. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
@@ -7,11 +7,8 @@ const NOT_IN_XML = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]|\p{Cs}/
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
 /** In the texts of an instruction, these lines are headings. */
 const HEADINGS: readonly [pattern: RegExp, style: Style][] = [
-  [/^#\s+(.+)$/, 'Heading2'],
-  [/^\d+\. (.+)$/, 'Heading2'],
-  [/^#{2,6}\s+(.+)$/, 'Heading3'],
-  [/^\*\*(.+)\*\*$/, 'Heading3'],
-  [/^【(.+)】$/, 'Heading3'],
+  [/^\d+\. (.+)$/, 'Heading1'],
+  [/^【(.+)】$/, 'Heading2'],
 ];
 /** Such as “画面：”, before what it names. */
 const LABEL = /^[^：。，；“”]{1,30}：/;
