@@ -119,8 +119,6 @@ export function createOpenBrief(ask: Ask): OpenBrief {
   let inTurn = oneAtATime();
   /** The brief as it would begin now, from what is known of the product. */
   let filled: ImagePromptSettings | null = null;
-  /** What was sent for the draft in saves without an answer. One of them may be stored. */
-  let unanswered: LocalForm[] = [];
   let leaving: Promise<boolean> | null = null;
 
   /** One action at a time. Answers undefined when it has failed. */
@@ -170,7 +168,6 @@ export function createOpenBrief(ask: Ask): OpenBrief {
       // The first brief of another kind begins with the colours of the main images.
       const saved = modes[mode] ?? { color: modes.main?.color ?? '' };
       const brief = imageBriefForMode(job, mode, mergeSavedBrief(saved, shared, mode));
-      unanswered = [];
       filled = imageBriefForMode(job, mode);
       if (isOwnDraft(job)) change({ draft: job, local: typedIn(job) });
       const text = [isOwnDraft(job) && job.notice, notice].filter(Boolean).join('；');
@@ -210,12 +207,9 @@ export function createOpenBrief(ask: Ask): OpenBrief {
   async function send<A extends 'draft' | 'preview'>(action: A, limit: TimeLimit) {
     const { brief, local, draft } = state();
     try {
-      if (draft) unanswered.push(local);
       const answer = await answerOf(instruct<'draft' | 'preview'>({ action, ...shownBrief() }, limit));
-      const { local_job } = answer;
-      unanswered = [];
       change({ stored: brief });
-      if (local_job && draft) takeDraft(local_job, local);
+      if (answer.local_job) takeDraft(answer.local_job, local);
       return answer;
     } catch (failure) {
       if (!draft || state().draft !== draft || !(await hasArrived(draft))) throw failure;
@@ -229,8 +223,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
    */
   async function hasArrived(draft: LocalPromptJob): Promise<boolean> {
     const stored = await answerOf(instruct({ action: 'local_load' }, READ_LIMIT).catch(() => null));
-    const isOurs = [typedIn(draft), ...unanswered].some(known => stored && isStoredIn(stored, known));
-    if (stored?.id !== draft.id || stored.revision <= draft.revision || !isOurs) return false;
+    if (stored?.id !== draft.id || stored.revision <= draft.revision) return false;
     change({ draft: stored });
     return true;
   }
