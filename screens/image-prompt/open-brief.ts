@@ -162,7 +162,10 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     change(NOTHING_OPEN);
     if (!mode) return;
     try {
-      const job = subject === OWN_DRAFT ? await readDraft(fresh) : await readProduct(subject);
+      const job =
+        subject === OWN_DRAFT
+          ? await instruct({ action: 'local_load', fresh }, READ_LIMIT)
+          : await readProduct(subject);
       const { modes, shared, notice } = await instruct({ action: 'load', id: job.id }, READ_LIMIT);
       if (!isNewest()) return;
       // The first brief of another kind begins with the colours of the main images.
@@ -380,7 +383,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
   };
 }
 
-export function hasEdits({ stored, brief, draft, local }: BriefState): boolean {
+function hasEdits({ stored, brief, draft, local }: BriefState): boolean {
   return brief !== stored || (draft !== null && !isStoredIn(draft, local));
 }
 
@@ -398,12 +401,6 @@ function typedIn({ preparation, sku_text }: LocalPromptJob): LocalForm {
 /** Blanks around a text aren't stored. */
 function isStoredIn(draft: LocalPromptJob, { name, sku_text }: LocalForm): boolean {
   return draft.preparation.name === name.trim() && draft.sku_text === sku_text.trim();
-}
-
-async function readDraft(fresh: boolean): Promise<LocalPromptJob> {
-  const draft = await instruct({ action: 'local_load', ...(fresh && { fresh }) }, READ_LIMIT);
-  if (!draft) throw new Error('未返回草稿');
-  return draft;
 }
 
 async function readProduct(id: string): Promise<BriefJob> {
