@@ -55,7 +55,7 @@ export function imageBriefForMode(
     ...{ display_types: [LEFT_OPEN], stagger: [LEFT_OPEN], angles: [LEFT_OPEN] },
     ...{ display_count: '', display_angles: '', arrangement: '', arrangement_mode: LEFT_OPEN },
     ...{ show_name: '否', show_price: '否', quantity_mode: '不写' },
-    ...{ supplement: '', special: '' },
+    special: '',
     ...saved,
   };
   return {
