@@ -91,7 +91,7 @@ function openImages(job: PlannedJob): ImageSlot[] {
   return ready.flatMap(image => {
     const lines = linesOf(image.copy);
     const open = lines.map(line => withoutPrivate(job, line)).filter(line => line !== '');
-    const isSilent = open.length === 0 && lines.length > 0 && image.kind !== 'sku';
+    const isSilent = open.length === 0 && lines.length > 0;
     return isSilent ? [] : { ...image, copy: open.join('\n') };
   });
 }
