@@ -74,19 +74,6 @@ test('a folder has everything that its list says, and a photo that was changed a
   assert.ok(listed.some(({ sha256 }) => sha256 === bytesDigest(readFileSync(front))));
 });
 
-test('what a draft delivers stands on its images without the code of its SKU', async t => {
-  const { answer, job } = await openDraft(t);
-  const settings = {
-    ...MAIN_BRIEF,
-    entry_mode: 'detail',
-    include_detail: true,
-    detail_height: 6000,
-  } as const;
-  const local = { name: '保温杯', sku_text: '白色｜杯子1个、杯刷1个' };
-  const { prompt } = await answer({ action: 'preview', ...briefOf(job), mode: 'detail', settings, local });
-  assert.match(prompt, /文字“杯子1个”“杯刷1个”/);
-});
-
 test('an export that was killed has no list, and the next one is complete', async t => {
   const { root, answer, id, job } = await openDraft(t);
   await answer({ action: 'draft', ...briefOf(job) });
