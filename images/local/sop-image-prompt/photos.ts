@@ -12,11 +12,9 @@ const SAYS_NOTHING = /^(?:\P{Script=Han}|微信|图片|照片|截图|未标题|�
 /** The photos of the product itself. The first one shows best what it is, whatever its place in the list. */
 export function productPhotos(materials: ImagePromptMaterial[]): ImagePromptMaterial[] {
   const photos = materials.filter(({ shows_product }) => shows_product);
-  const isMain = ({ category }: ImagePromptMaterial) => category === PHOTO_ROLE_NAMES.product_primary;
   const main =
-    photos.find(photo => isMain(photo) && photo.sku_ids.length === 0) ??
-    // Without a photo of them all, that of some SKUs still shows the whole product. Its back or a detail doesn't.
-    photos.find(isMain) ??
+    // That of some SKUs shows the whole product, too. Its back or a detail doesn't.
+    photos.find(({ category }) => category === PHOTO_ROLE_NAMES.product_primary) ??
     photos.find(({ name }) => WHOLE.test(name)) ??
     photos[0];
   return main ? [main, ...photos.filter(photo => photo !== main)] : [];
