@@ -1,7 +1,8 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import type { ImageKind } from '../../../contract/image-suite.ts';
-import { shownPrices, withExtras } from './extras.ts';
+import { withExtras } from './extras.ts';
 import { fileNameOf } from './file-names.ts';
+import { pricesIn } from './prices.ts';
 import { skuGroup } from './sku-tasks.ts';
 import type { Subject } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
@@ -37,7 +38,7 @@ const MORE = '从前面挑内容，换角度、远近或场景再画，不加文
 /** What has to be drawn, each image by itself. */
 export function tasksFor(product: ToldProduct, brief: Brief): TaskGroup[] {
   const { main_count, width, height, sku_count, include_detail, sets, detail_width, detail_height } = brief;
-  const prices = shownPrices(product, brief);
+  const prices = brief.show_price === '是' ? pricesIn(brief.price_details ?? '', product.skus) : [];
   const groups: TaskGroup[] = [];
   const main = wantedSubjects('main', () => main_count, product, brief);
   if (main_count > 0) {
