@@ -51,7 +51,7 @@ export function ImagePromptGenerator({ note, closed = '', changing = '', preview
       }
     >
       {reason && <Alert className="alert-line" type="info" showIcon title={reason} />}
-      <div className="image-brief-sections" inert={isBusy}>
+      <div inert={isBusy}>
         {isOneLine && (
           <button
             type="button"
