@@ -1,5 +1,4 @@
-import { buffer } from 'node:stream/consumers';
-import { ZipFile } from 'yazl';
+import { officePackage } from '../office-package.ts';
 
 export interface SheetContent {
   name: string;
@@ -71,17 +70,7 @@ ${parts.map(({ id, name }) => `<Relationship Id="${id}" Type="${RELATIONS}/works
     'xl/styles.xml': STYLE_SHEET,
     ...Object.fromEntries(parts.map(({ name, sheet }) => [`xl/worksheets/${name}`, sheetXml(sheet)])),
   };
-  const zip = new ZipFile();
-  const options = { mtime: new Date(2026, 0, 1), forceDosTimestamp: true, compress: false };
-  for (const [name, xml] of Object.entries(files)) {
-    zip.addBuffer(
-      Buffer.from(`<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${xml}`),
-      name,
-      options,
-    );
-  }
-  zip.end();
-  return buffer(zip.outputStream);
+  return officePackage(Object.entries(files));
 }
 
 function sheetXml({ columns, rows, frozenRows }: SheetContent): string {

@@ -145,7 +145,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
         const shown = await checked(request, '下载');
         await requireWritable(place);
         const answer = await exported(shown, path, folder);
-        await saveDocument(path, createDocument(shown.preview, folder));
+        await saveDocument(path, await createDocument(shown.preview, folder));
         return answer;
       });
     },

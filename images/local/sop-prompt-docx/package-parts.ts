@@ -4,7 +4,6 @@ const OPC = 'http://schemas.openxmlformats.org/package/2006';
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const WORDS = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
 const WORD_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml';
-const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
 
 /** A4, with margins of 2 cm. */
 const PAGE =
@@ -14,7 +13,7 @@ const PAGE =
 export const FIXED_PARTS: readonly [path: string, xml: string][] = [
   [
     '[Content_Types].xml',
-    `${DECLARATION}<Types xmlns="${OPC}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Override PartName="/word/document.xml" ContentType="${WORD_TYPE}.document.main+xml"/><Override PartName="/word/styles.xml" ContentType="${WORD_TYPE}.styles+xml"/></Types>`,
+    `<Types xmlns="${OPC}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Override PartName="/word/document.xml" ContentType="${WORD_TYPE}.document.main+xml"/><Override PartName="/word/styles.xml" ContentType="${WORD_TYPE}.styles+xml"/></Types>`,
   ],
   ['_rels/.rels', relationship('rIdDocument', 'officeDocument', 'word/document.xml')],
   ['word/_rels/document.xml.rels', relationship('rIdStyles', 'styles', 'styles.xml')],
@@ -23,11 +22,11 @@ export const FIXED_PARTS: readonly [path: string, xml: string][] = [
 
 export function documentPart(paragraphs: string[]): [path: string, xml: string] {
   const body = `<w:body>${paragraphs.join('')}${PAGE}</w:body>`;
-  return ['word/document.xml', `${DECLARATION}<w:document xmlns:w="${WORDS}">${body}</w:document>`];
+  return ['word/document.xml', `<w:document xmlns:w="${WORDS}">${body}</w:document>`];
 }
 
 function relationship(id: string, type: string, target: string): string {
-  return `${DECLARATION}<Relationships xmlns="${OPC}/relationships"><Relationship Id="${id}" Type="${OFFICE}/${type}" Target="${target}"/></Relationships>`;
+  return `<Relationships xmlns="${OPC}/relationships"><Relationship Id="${id}" Type="${OFFICE}/${type}" Target="${target}"/></Relationships>`;
 }
 
 function stylesPart(): string {
@@ -41,7 +40,7 @@ function stylesPart(): string {
     style('Bullet', 'Bullet', '<w:ind w:left="340" w:hanging="227"/>'),
     style('Prompt', 'Prompt', spacing('w:after="100" w:line="276" w:lineRule="auto"')),
   ];
-  return `${DECLARATION}<w:styles xmlns:w="${WORDS}">${usual}${styles.join('')}</w:styles>`;
+  return `<w:styles xmlns:w="${WORDS}">${usual}${styles.join('')}</w:styles>`;
 }
 
 function heading(id: Style, level: number, place: string, look: string): string {
