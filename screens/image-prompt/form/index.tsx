@@ -1,10 +1,5 @@
 import type { ReactNode } from 'react';
-import {
-  asksFor,
-  LONGEST_BRIEF_TEXT,
-  LONGEST_DRAFT_NAME,
-  type LocalForm,
-} from '../../../contract/image-briefs.ts';
+import { asksFor, LONGEST_DRAFT_NAME, type LocalForm } from '../../../contract/image-briefs.ts';
 import { type BriefFields, BriefText, FieldRow, LongText } from './fields.tsx';
 import { Section } from './section.tsx';
 import { Sizes } from './sizes.tsx';
@@ -97,7 +92,6 @@ function LocalFields({ mode, locked, local }: BriefFields & { local: NonNullable
           label="SKU"
           example="每行一个SKU：规格｜实际供货内容或数量"
           rows={2}
-          maxLength={LONGEST_BRIEF_TEXT}
           value={values.sku_text}
           disabled={locked}
           send={sku_text => change({ sku_text })}
