@@ -262,10 +262,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
 
   async function copy(): Promise<void> {
     const { prompt = '', characters = 0 } = state().preview ?? {};
-    await actOnPreview(async shown => {
-      const held = await instruct({ action: 'validate', ...shown }, PREVIEW_LIMIT);
-      if (held.prompt !== prompt) throw new Error('指令已经改变，请重新生成指令');
-    });
+    await actOnPreview(shown => instruct({ action: 'validate', ...shown }, PREVIEW_LIMIT));
     await navigator.clipboard.writeText(prompt);
     const copied = await navigator.clipboard.readText();
     if (copied.replace(/\r\n?/g, '\n') !== prompt)
