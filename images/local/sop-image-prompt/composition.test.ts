@@ -79,7 +79,14 @@ test('what the seller types stays as it is', async () => {
 test('the longest text holds up nobody', async () => {
   const began = performance.now();
   const notes = '白色照那张；'.repeat(16_000);
-  for (const text of ['长'.repeat(100_000), `白${' '.repeat(99_998)}色`, '和'.repeat(100_000), notes])
+  const counted = `第一张${'1'.repeat(90_000)}`;
+  for (const text of [
+    '长'.repeat(100_000),
+    `白${' '.repeat(99_998)}色`,
+    '和'.repeat(100_000),
+    notes,
+    counted,
+  ])
     await instruct(
       planned(),
       brief('all', { contents: text, appearance: text, special: text, photo_notes: text }),

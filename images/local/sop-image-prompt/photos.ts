@@ -26,13 +26,14 @@ export function generalPhotos(photos: ImagePromptMaterial[]): ImagePromptMateria
   return photos.filter(({ sku_ids }) => sku_ids.length === 0 || String(sku_ids) === shown);
 }
 
-/** "三个颜色" doesn't show "三个小卡子". */
-const COUNT = new RegExp(`[\\d一二两三四五六七八九十几]+${MEASURE}`, 'g');
+/** Such as "两片" and "12 支". */
+export const COUNT = new RegExp(`[\\d一两二三四五六七八九十几双]{1,9}\\s*${MEASURE}`);
 
 /** Those that the seller has named after what an image says. */
 export function photosNamedIn(text: string, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
   return meant(
-    text.replace(COUNT, ' '),
+    // "三个颜色" doesn't show "三个小卡子".
+    text.split(COUNT).join(' '),
     photos.filter(isNamed),
     photo => `${nameOf(photo)}；${photo.note ?? ''}`,
   );
