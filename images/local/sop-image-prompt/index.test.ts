@@ -17,11 +17,11 @@ import { fileURLToPath } from 'node:url';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { KILLED } from '../../../platform/test-killed.ts';
 import { noLinks } from '../../../platform/test-system.ts';
+import { MANIFEST } from './export-folder.ts';
 import type { InstructionSurroundings } from './index.ts';
 import { briefOf, MAIN_BRIEF, openInstructions, projectRoot, writePhotos } from './test-instructions.ts';
 
 const EXPORTER = fileURLToPath(new URL('./test-exporter.ts', import.meta.url));
-const MANIFEST = '校验清单.json';
 
 /** A draft with three photos. */
 async function openDraft(t: TestContext, changes: Partial<InstructionSurroundings> = {}) {

@@ -16,11 +16,11 @@ export interface Summary {
   lacks?: string;
 }
 
-function joined(parts: (string | false | undefined)[], between = ' · '): string {
+function joined(parts: (string | false | undefined)[]): string {
   return parts
     .map(part => (part || '').trim().replace(/\s*\n\s*/g, '；'))
     .filter(Boolean)
-    .join(between);
+    .join(' · ');
 }
 
 export function productSummary(brief: Brief, local?: LocalForm): Summary {
