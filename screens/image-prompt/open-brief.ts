@@ -198,9 +198,8 @@ export function createOpenBrief(ask: Ask): OpenBrief {
   function shownBrief() {
     const { mode, subject, draft, local, brief } = state();
     if (!mode || !brief) throw new Error('制作要求还没有读取，请稍候');
-    const settings = { ...brief, ...(draft && { name: local.name }) };
     return {
-      ...{ id: draft?.id ?? subject, mode, settings },
+      ...{ id: draft?.id ?? subject, mode, settings: brief },
       filled_in: FILLED_IN.filter(key => brief[key] === filled?.[key]),
       ...(draft && { local, local_revision: draft.revision }),
     };
