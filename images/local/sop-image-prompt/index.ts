@@ -147,7 +147,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
         const shown = await checked(request, '下载');
         await requireWritable(place);
         const answer = await exported(shown, path, folder);
-        await saveDocument(path, createDocument(shown.preview, folder));
+        await saveDocument(path, createDocument(shown.preview, shown.materials.length > 0 ? folder : ''));
         return answer;
       });
     },
