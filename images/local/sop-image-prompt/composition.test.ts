@@ -152,6 +152,11 @@ test('photos are told from a style and from a part of the product', async () => 
   assert.match(tasks, /01_参考图_风格参考.jpg　参考图，只看风格和配色/);
   assert.doesNotMatch(tasks, /照片：01/);
 
+  const cup = draft('杯子', ['IMG_1.jpg', 'IMG_2.jpg', 'IMG_3.jpg']);
+  const noted = await instruct(cup, brief('main', { photo_notes: '第 1 张只看颜色' }));
+  assert.match(noted.prompt, /商品以“02_照片_IMG_2.jpg”为准(?:.|\n)*附带照片的说明：第 1 张只看颜色/);
+  assert.doesNotMatch(noted.prompt, /照片：01/);
+
   const job = planned({ facts: [['特点', '底板能拆下来']] });
   const [main, white, blue] = job.preparation.attachments ?? [];
   Object.assign(main ?? {}, { name: '底板细节.jpg', role: 'product_detail' });

@@ -1,7 +1,7 @@
 import type { ImageRole } from '../../../contract/image-suite.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { numberOf } from './materials.ts';
-import { generalPhotos, isNamed, nameOf, photosNamedIn } from './photos.ts';
+import { generalPhotos, hasName, isLimited, isNamed, nameOf, photosNamedIn } from './photos.ts';
 import { requestedIdeas } from './requested.ts';
 import { type Idea, plannedIdea, type Subject, subjectOf } from './subjects.ts';
 import { toldIdeas } from './told-ideas.ts';
@@ -137,8 +137,9 @@ function choice(kind: 'main' | 'detail', { skus, photos }: ToldProduct): Idea[] 
 
 /** These need nothing but photos, and show nothing that isn't in them. A photo that illustrates a text was shown already. */
 function views({ photos }: ToldProduct, told: Idea[]): Idea[] {
-  const [main, ...others] = generalPhotos(photos);
+  const [main, ...rest] = generalPhotos(photos);
   if (!main) return [];
+  const others = rest.filter(photo => !isLimited(photo));
   const said = told.flatMap(({ lines }) => lines).join('；');
   const shown = [...photosNamedIn(said, photos), ...told.flatMap(idea => idea.photos ?? [])];
   const further = others.filter(photo => !shown.includes(photo) && !said.includes(nameOf(photo)));
@@ -149,7 +150,7 @@ function views({ photos }: ToldProduct, told: Idea[]): Idea[] {
     view('使用场景', '商品正用着，放在平时用它的地方', main, ...further.filter(isNamed)),
     ...further.map(photo =>
       view(
-        isNamed(photo) ? nameOf(photo) : `照片 ${numberOf(photo)} 的角度`,
+        hasName(photo) ? nameOf(photo) : `照片 ${numberOf(photo)} 的角度`,
         '照这张照片的样子拍清楚',
         photo,
       ),
