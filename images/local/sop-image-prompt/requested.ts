@@ -9,8 +9,8 @@ import { type Brief, REQUEST } from './typed.ts';
 
 /** They come before all others. */
 const MOST_REQUESTED = 10;
-/** "车型按对照表抄". */
-const COPIED = /[抄照写标准]/;
+/** "车型按对照表抄", but not "尺寸不写在图上". */
+const COPIED = /(?<![不别勿][要用]?照?)[抄照写标准]/;
 /** "尺码图", and what belongs on it behind a colon. */
 const NAMED = /一?[张屏]([^，,：]{1,12}?)的?(?:[，,]|$|：(.*))/;
 
