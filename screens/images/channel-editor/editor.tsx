@@ -138,7 +138,7 @@ export function ImageChannelEditor({
             onChange={changeService}
           />
           {form.protocol === 'jimeng46_cv' && (
-            <p className="hint channel-limits">即梦渠道现在只能保存和检查，还不能制作图片。</p>
+            <p className="hint channel-limits">即梦渠道只画营销图的场景和详情图的背景，不能整张做图。</p>
           )}
           <KeyFields {...entering} />
         </div>
