@@ -23,7 +23,7 @@ export interface PaidImage extends WithParts<PaidImage> {
   /** The seller has paid for these further tries. */
   extra_tries?: number;
   production?: { method: string };
-  review?: { passed: boolean; anchor_verified: boolean } | null;
+  review?: { passed: boolean; anchor_verified: boolean; repeats_faults?: true } | null;
   /** The whole set has passed with this picture, so it is only made again when the seller agrees to that. */
   fits_set?: boolean;
 }
@@ -48,7 +48,9 @@ export function timesMade(image: PaidImage, rejected: readonly string[] = []): C
   const left = retriesLeft(image);
   if (isNew(image)) return [1, 1 + left];
   const isWrong = review && !(review.passed && review.anchor_verified);
-  if (isWrong || rejected.includes(id)) return [Math.min(1, left), left];
+  const isRejected = rejected.includes(id);
+  if (isWrong && review.repeats_faults && !isRejected) return [0, 0];
+  if (isWrong || isRejected) return [Math.min(1, left), left];
   return [0, fits_set ? 0 : left];
 }
 

@@ -268,6 +268,8 @@ export interface SlotReview {
   anchor_verified: boolean;
   /** The seller wants the image made again. */
   manual_rejected?: true;
+  /** The picture before had the same faults. Another one would probably cost as much for nothing. */
+  repeats_faults?: true;
   previous_review?: SlotReview | null;
   asset_sha256: string;
   at: string;

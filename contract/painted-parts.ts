@@ -18,6 +18,17 @@ export function withParts<Picture extends WithParts<Picture>>(images: readonly P
   return images.flatMap(image => [...partsOf(image), image]);
 }
 
+/** The same images with these parts alone. */
+export function onlyParts<Part>(
+  images: readonly WithParts<Part>[],
+  isMeant: (part: Part) => boolean,
+): WithParts<Part>[] {
+  return images.map(({ scene_cards, detail_visual }) => ({
+    scene_cards: scene_cards?.filter(isMeant),
+    detail_visual: detail_visual && isMeant(detail_visual) ? detail_visual : undefined,
+  }));
+}
+
 /** What a model paints for images that are drawn here, such as “3 个场景和背景”. Empty when there is nothing. */
 export function partsText(images: readonly WithParts<unknown>[]): string {
   const { length: all } = images.flatMap(partsOf);

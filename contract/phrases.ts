@@ -44,6 +44,9 @@ export const OFFER_WAITS = '等待生成方案';
 /** A plan of an offer has failed twice in the same way. */
 export const SAME_ERROR_AGAIN = '同一款商品同一错误已连续发生2次，请先排查；未重新发送模型请求';
 
+/** Before the host of a paid image that can't be fetched from there unless the seller allows it. */
+export const IF_TRUSTED = '如果可以信任 ';
+
 /** A note of SKUs that would be the same without the 【】 in their specs. */
 export const SPECS_KEPT = '去掉【】后会有重复的规格，已保留原规格';
 /** The page of an offer hasn't told its SKUs, or not all of them. The seller can't fill them in. */

@@ -1,7 +1,7 @@
 import { type CostRange, isDrawnHere, isLost, rangeText, timesMade } from '../../contract/image-costs.ts';
 import { MOST_RETRIES } from '../../contract/image-production.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
-import { partsText, withParts } from '../../contract/painted-parts.ts';
+import { onlyParts, partsText, withParts } from '../../contract/painted-parts.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPart, isPassthrough } from './plan-record.ts';
@@ -19,20 +19,21 @@ export function approvalQuestion(
   const { images, paid, checks } = expectedCosts(plan);
   const isPainted = (slot: ConnectorSlot) => timesMade(slot)[0] > 0;
   const pictures = withParts(slots).filter(slot => !(slot.asset || isLost(slot)) || isPainted(slot));
-  const parts = pictures.filter(slot => isPart(slot) && isPainted(slot));
-  const painted = partsText(
-    parts.map(part => (part.scene_card ? { scene_cards: [part] } : { detail_visual: part })),
-  );
+  const parts = pictures.filter(isPart);
+  const { length: painted } = parts.filter(isPainted);
+  const received = parts.length - painted;
   const wanted = pictures.filter(slot => !isPart(slot));
   const ways = [
-    ['模型生成', images - parts.length],
+    ['模型生成', images - painted],
     ['本机绘制', wanted.filter(({ production }) => isDrawnHere(production)).length],
     ['原图直用', wanted.filter(isPassthrough).length],
     ['只收取已付费的', wanted.filter(({ asset, state }) => !asset && state === 'received').length],
   ] as const;
   const made = others.flatMap(({ slots }) => withParts(slots).filter(({ asset }) => asset));
   const known = new Set(made.map(({ content_digest }) => content_digest));
-  const repeated = pictures.filter(slot => !slot.asset && known.has(slot.content_digest)).length;
+  const repeated = pictures.filter(
+    slot => !slot.asset && (known.has(slot.content_digest) || isGivenUp(slot)),
+  ).length;
   const twice = pictures.filter(mayBePaidTwice).length;
   const paidText = paid[1] > 0 ? `付费 ${rangeText(paid)} 次：${againText(paid)}` : '不付费做图';
   return {
@@ -45,7 +46,8 @@ export function approvalQuestion(
           .filter(([, count]) => count > 0)
           .map(([way, count]) => `${way} ${count} 张`)
           .join('，')}`,
-      painted !== '' && `模型另画 ${painted}，用在这些图片里。商品仍用你的照片`,
+      painted > 0 && `模型另画 ${partsText(onlyParts(slots, isPainted))}，用在这些图片里。商品仍用你的照片`,
+      received > 0 && `另有 ${received} 个场景或背景已付费，只收取，不再付费`,
       paidText,
       twice > 0 && `其中 ${twice} 张以前发送过请求，可能重复扣费`,
       repeated > 0 && `其中 ${repeated} 张以前做过，没有通过检查，这次会重新制作、再次付费`,
@@ -66,8 +68,15 @@ function againText([least, most]: CostRange): string {
 }
 
 /** Only a person has said that an earlier call never ran, or gave nothing. The service may have refused others since. */
-function mayBePaidTwice({ asset, state, settled }: ConnectorSlot): boolean {
-  return !asset && state !== 'received' && settled !== undefined && settled.settlement !== 'review_again';
+function mayBePaidTwice(slot: ConnectorSlot): boolean {
+  const { asset, state, settled } = slot;
+  const isEnded = settled !== undefined && settled.settlement !== 'review_again';
+  return !asset && state !== 'received' && isEnded && !isGivenUp(slot);
+}
+
+/** Its last picture had come, and the seller has given it up. */
+function isGivenUp({ settled, made_before = [] }: ConnectorSlot): boolean {
+  return settled !== undefined && made_before.at(-1)?.attempt?.id === settled.call_id;
 }
 
 function leftToCheck(slots: ConnectorSlot[]): string {

@@ -266,7 +266,8 @@ async function noteFailure(
   const provider_request_id = reply?.provider_request_id;
   await plans.changeSlot(plan.id, slot.id, {
     state,
-    error,
+    // As long as the service works on it, the seller has nothing to decide.
+    error: is_worked_on ? undefined : error,
     http_status,
     provider_request_id,
     provider_diagnostic,

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import { isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
 import type { ExtraRetryAuthorization, LocalReplacement, Settled } from '../../contract/image-decisions.ts';
 import type {
@@ -206,14 +205,13 @@ export function isUnchecked(slot: ConnectorSlot): slot is MadeSlot {
 
 /** Whether a run makes another image in the place of one that has failed. */
 export function canBeMadeAgain(slot: ConnectorSlot): boolean {
-  return isPaidFor(slot.production) && retriesLeft(slot) > 0 && !repeatsFault(slot);
+  return isPaidFor(slot.production) && retriesLeft(slot) > 0 && !slot.review?.repeats_faults;
 }
 
-/** Whether another try would probably cost as much for nothing. */
-function repeatsFault(slot: ConnectorSlot): boolean {
-  const { review, retry_issues } = slot;
-  if (!isPart(slot) || !review || review.manual_rejected) return false;
-  return isDeepStrictEqual(faultsOf(slot), retry_issues);
+/** Whether a part has failed and isn't painted again, unless a person gives up the last picture. */
+export function isStuckPart(slot: ConnectorSlot): boolean {
+  const isChecked = slot.asset !== undefined && slot.quality_review_attempt !== undefined;
+  return isPart(slot) && isChecked && !hasPassed(slot) && !canBeMadeAgain(slot);
 }
 
 /** What was wrong with a picture, for the next try. A model doesn't always say it. */

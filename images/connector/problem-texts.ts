@@ -9,6 +9,8 @@ import { type ConnectorSlot, isPart } from './plan-record.ts';
 /** What is wrong with an image, which the seller knows by its place. */
 export interface Problem {
   number: number;
+  /** The name of a part of it, if only that has the problem. */
+  part?: string;
   error: string;
 }
 
@@ -18,8 +20,7 @@ export function numberOf({ id }: Pick<ConnectorSlot, 'id'>, slots: readonly Conn
 }
 
 export function problemOf(slot: ConnectorSlot, slots: readonly ConnectorSlot[], error: string): Problem {
-  const part = partName(slot);
-  return { number: numberOf(slot, slots), error: part ? `${part}：${error}` : error };
+  return { number: numberOf(slot, slots), part: partName(slot), error };
 }
 
 /** What an image shows. Among the planned images, it may have another number: those that lack facts stand there, too. */
@@ -47,8 +48,15 @@ export function callText(
 /** Images with the same problem share a sentence. */
 export function problemText(problems: Problem[]): string {
   return [...Map.groupBy(problems, ({ error }) => error)]
-    .map(([error, same]) => `第 ${imageNumbers(same.map(({ number }) => number))} 张：${error}`)
+    .map(([error, same]) => `${placesOf(same)}：${error}`)
     .join('；');
+}
+
+function placesOf(problems: Problem[]): string {
+  const whole = problems.filter(({ part }) => !part);
+  const parts = problems.filter(({ part }) => part);
+  const numbers = whole.length > 0 ? [`第 ${imageNumbers(whole.map(({ number }) => number))} 张`] : [];
+  return [...numbers, ...parts.map(({ number, part }) => `第 ${number} 张里${part}`)].join('、');
 }
 
 /** How the problem of an image begins that doesn't fit the others. */

@@ -1,7 +1,14 @@
 import { withParts } from '../../contract/painted-parts.ts';
 import { endedReplacement } from './ended-replacement.ts';
 import { SLOTS_BY_OUTCOME } from './generate-image.ts';
-import { type ConnectorPlan, type ConnectorSlot, changePictures, isUnanswered } from './plan-record.ts';
+import {
+  type ConnectorPlan,
+  type ConnectorSlot,
+  changePictures,
+  isStuckPart,
+  isUnanswered,
+} from './plan-record.ts';
+import { failedText } from './problem-texts.ts';
 import { isOpenReview } from './reviews/journal.ts';
 import { hasWhollyPassed, questionOf } from './reviews/set-review.ts';
 import type { Connector } from './surroundings.ts';
@@ -79,7 +86,12 @@ function mayBeAnswered({ state, attempt, settled }: ConnectorSlot): boolean {
 
 /** Where a plan stands when a person has decided about one of its calls. There can be several. */
 export function afterDecision(plan: ConnectorPlan): Pick<ConnectorPlan, 'state' | 'error'> {
-  return hasOpenEnds(plan) ? { state: 'uncertain', error: UNKNOWN } : { state: 'paused', error: undefined };
+  if (hasOpenEnds(plan)) return { state: 'uncertain', error: UNKNOWN };
+  const stuck = withParts(plan.slots).filter(isStuckPart);
+  // The next run would pay for others, and end here again.
+  if (plan.state === 'manual_review' && stuck.length > 0)
+    return { state: 'manual_review', error: failedText(stuck, plan.slots) };
+  return { state: 'paused', error: undefined };
 }
 
 /** Whether a person has to say what has become of a request or of a check. Until then, nothing of the plan goes on. */

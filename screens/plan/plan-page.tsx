@@ -23,6 +23,7 @@ import { useProduct, useProductsGuard } from './open-product/open-products.ts';
 import { OutcomeLine } from './outcome-line.tsx';
 import { type Editor, type Place, useEditor } from './plan-editor/editor.ts';
 import { PlanEditorDrawer } from './plan-editor/index.tsx';
+import { nextSteps } from './plan-editor/next-step.ts';
 import { StepButtons } from './plan-editor/step-buttons.tsx';
 import {
   missingOn,
@@ -238,12 +239,13 @@ function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
 }
 
 /** What the seller can rely on when nothing stops them. */
-function outlook({ job, facts }: Editor, sections: PlanSection[], section: PlanPage): string {
+function outlook(editor: Editor, sections: PlanSection[], section: PlanPage): string {
+  const { job, facts } = editor;
   if (!hasPlan(job) || facts.isAdopted) return '';
   if (section === 'plan-check') {
     const goesOn =
       planCompletion(job).canCreateTask && !skuTextStep(job) && !facts.policy.auto_task_generation;
-    return goesOn ? '下一页选店铺，确认后才发布' : '';
+    return goesOn ? nextSteps(editor).hint : '';
   }
   if (section !== 'plan-basic') return '';
   const later = sections.find(({ later }) => later);

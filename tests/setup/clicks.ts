@@ -1,4 +1,15 @@
-import type { Page } from 'puppeteer-core';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Locator, Page } from 'puppeteer-core';
+
+/** Clicks a button that closes its window, sometimes before the click is confirmed. Then it must not be tried again. */
+export async function clickToClose(window: Page, button: Locator<Element>): Promise<void> {
+  const closed = new AbortController();
+  window.once('close', () => closed.abort());
+  await button.click({ signal: closed.signal }).catch(failure => {
+    if (!closed.signal.aborted) throw failure;
+  });
+  while (!window.isClosed()) await pause(20);
+}
 
 /** What a seller does with the mouse and the keyboard. `current` is the page that is open at that moment. */
 export function clicksOn(current: () => Page) {

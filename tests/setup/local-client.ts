@@ -6,6 +6,7 @@ import type { JobView } from '../../contract/listing-jobs.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { drawImages, reviewImages } from '../../host/sop-api/test-order.ts';
 import { decrypt } from '../../platform/secrets.ts';
+import { clickToClose } from './clicks.ts';
 
 /** Does what another program of the same user does: it reads the address of the local API, and sends requests to it. */
 export async function connect(
@@ -53,7 +54,9 @@ export async function agree(page: Page, button = '执行上架'): Promise<string
   const asked = await question.evaluate(() => document.body.textContent ?? '');
   // Another window may cover the question. Then nothing is drawn there, and a click that waits for that would wait for ever.
   const answer = question.locator(`::-p-xpath(//button[contains(., "${button}")])`);
-  await answer.setEnsureElementIsInTheViewport(false).setWaitForStableBoundingBox(false).click();
-  while (!question.isClosed()) await pause(20);
+  await clickToClose(
+    question,
+    answer.setEnsureElementIsInTheViewport(false).setWaitForStableBoundingBox(false),
+  );
   return asked;
 }

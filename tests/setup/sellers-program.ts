@@ -1,11 +1,11 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import puppeteer, { type Page } from 'puppeteer-core';
 import type { PageCommand, PayloadArguments, ResultOf } from '../../contract/commands/index.ts';
 import { pageOf } from '../../platform/desktop/index.ts';
 import type { Script } from '../../sidecar/protocol/script.ts';
 import { writeScript } from '../../sidecar/test-process.ts';
+import { clickToClose } from './clicks.ts';
 import { openProgram } from './program.ts';
 
 /** The program with its window, as a seller uses it. */
@@ -82,14 +82,5 @@ export async function chooseInWindow(page: Page, folder: string): Promise<void> 
   await dialog.keyboard.type(folder);
   await dialog.keyboard.press('Enter');
   await dialog.locator('::-p-xpath(//nav/button[.="主图"])').wait();
-  // The click closes the dialog, sometimes before the click is confirmed. Then it must not be tried again.
-  const closed = new AbortController();
-  dialog.once('close', () => closed.abort());
-  await dialog
-    .locator('button.primary')
-    .click({ signal: closed.signal })
-    .catch(failure => {
-      if (!closed.signal.aborted) throw failure;
-    });
-  while (!dialog.isClosed()) await pause(20);
+  await clickToClose(dialog, dialog.locator('button.primary'));
 }

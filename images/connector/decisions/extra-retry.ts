@@ -6,10 +6,18 @@ import {
   LONGEST_REASON,
   type RejectedSlot,
 } from '../../../contract/image-decisions.ts';
+import { withParts } from '../../../contract/painted-parts.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import { isDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { type ConnectorPlan, type ConnectorSlot, canBeMadeAgain, hasPassed } from '../plan-record.ts';
+import {
+  type ConnectorPlan,
+  type ConnectorSlot,
+  canBeMadeAgain,
+  changePictures,
+  findPicture,
+  hasPassed,
+} from '../plan-record.ts';
 
 const LONGEST_ID = 200;
 
@@ -47,13 +55,13 @@ export function isCarriedOut(retry: ExtraRetry, plan: ConnectorPlan, all: readon
 }
 
 /** Only the image that the seller has seen, and only when the next usual run would make no other one. */
-export function requireLastResort({ slot_id, asset_sha256 }: ExtraRetry, { slots }: ConnectorPlan): void {
-  const slot = slots.find(({ id }) => id === slot_id);
+export function requireLastResort({ slot_id, asset_sha256 }: ExtraRetry, plan: ConnectorPlan): void {
+  const slot = findPicture(plan, slot_id);
   if (!slot || slot.asset?.sha256 !== asset_sha256 || retriesLeft(slot) > 0)
     throw refuse('追加重试授权绑定的失败图片已变化或未达到重试上限');
   const isFinished = (other: ConnectorSlot) =>
     hasPassed(other) || (other.asset !== undefined && !canBeMadeAgain(other));
-  if (!slots.every(other => other === slot || isFinished(other)))
+  if (!withParts(plan.slots).every(other => other === slot || isFinished(other)))
     throw refuse('追加单槽重试要求其余图片均已核验且文件未变化');
 }
 
@@ -62,19 +70,16 @@ export function withExtraTry(
   plan: ConnectorPlan,
   { decision_id, slot_id, asset_sha256, evidence }: ExtraRetry,
 ): ConnectorPlan {
-  const { slots } = plan;
   const authorization: ExtraRetryAuthorization = {
     ...{ decision_id, slot_id, asset_sha256, evidence },
-    retry_count_before: slots.find(({ id }) => id === slot_id)?.quality_retries ?? 0,
+    retry_count_before: findPicture(plan, slot_id)?.quality_retries ?? 0,
     status: 'reserved',
     reserved_at: new Date().toISOString(),
   };
   return {
     ...plan,
-    slots: slots.map(slot =>
-      slot.id === slot_id
-        ? { ...slot, extra_tries: (slot.extra_tries ?? 0) + 1 }
-        : { ...slot, fits_set: hasPassed(slot) },
+    slots: changePictures(plan.slots, slot =>
+      slot.id === slot_id ? { extra_tries: (slot.extra_tries ?? 0) + 1 } : { fits_set: hasPassed(slot) },
     ),
     extra_retry_authorizations: [...extraRetries(plan), authorization],
   };
@@ -86,7 +91,7 @@ export function extraRetries({
   extra_retry_authorizations: known = [],
 }: Pick<ConnectorPlan, 'slots' | 'extra_retry_authorizations'>): ExtraRetryAuthorization[] {
   return known.map(authorization => {
-    const slot = slots.find(({ id }) => id === authorization.slot_id);
+    const slot = findPicture({ slots }, authorization.slot_id);
     return slot && authorization.status === 'reserved' ? followed(authorization, slot) : authorization;
   });
 }

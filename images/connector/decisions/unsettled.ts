@@ -4,10 +4,9 @@ import type { ReviewJournal } from '../../../contract/image-production.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
-  canBeMadeAgain,
   findPicture,
   hasPassed,
-  isPart,
+  isStuckPart,
   isUnanswered,
 } from '../plan-record.ts';
 import { isOpenReview } from '../reviews/journal.ts';
@@ -24,8 +23,7 @@ function unsettledImage(slot: ConnectorSlot): Unsettled | null {
   // The service's records may also show that the image was paid, though nobody can get it any more.
   if (isUnanswered(slot)) return { ...call, settlements: ['not_executed', 'discard_result'] };
   // A whole image that has no try left has its own way to another one.
-  const isGivenUp = isPart(slot) && review !== undefined && !hasPassed(slot) && !canBeMadeAgain(slot);
-  const isUseless = isLost(slot) || (state === 'received' && error) || (asset && isGivenUp);
+  const isUseless = isLost(slot) || (state === 'received' && error) || isStuckPart(slot);
   return isUseless ? { ...call, settlements: ['discard_result'] } : null;
 }
 

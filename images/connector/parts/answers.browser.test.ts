@@ -30,12 +30,12 @@ const CASES: Case[] = [
   {
     name: 'an expired task',
     tasks: [undefined, taskReply({ status: 'expired' })],
-    ...{ state: 'manual_review', error: /第 7 张：背景：/, submitted: 2 },
+    ...{ state: 'manual_review', error: /第 5 张里背景：/, submitted: 2 },
   },
   {
     name: 'two pictures',
     tasks: [undefined, taskReply({ status: 'done', image_urls: [ONE, OTHER] })],
-    ...{ state: 'manual_review', error: /第 7 张：背景：/, submitted: 2 },
+    ...{ state: 'manual_review', error: /第 5 张里背景：/, submitted: 2 },
   },
   { name: 'a lost answer', tasks: ['break-off'], state: 'uncertain', error: /结果未知/, submitted: 2 },
   { name: 'a refused key', tasks: [{ status: 401 }], state: 'paused', error: /密钥/, submitted: 2 },
@@ -48,7 +48,7 @@ const CASES: Case[] = [
   {
     name: 'the same writing again',
     written: { times: 2 },
-    ...{ state: 'manual_review', error: /第 7 张里背景重画 1 次后仍没有通过检查/, submitted: 3 },
+    ...{ state: 'manual_review', error: /第 5 张里背景重画 1 次后仍没有通过检查/, submitted: 3 },
   },
 ];
 
@@ -98,7 +98,7 @@ test('whatever becomes of a background, no task is paid twice, and there is a wa
   const result = { passed: false, checks: { issues: ['背景太花'] } };
   script({ rules: [{ type: REVIEW, do: 'merge', nth: 2, times: 1, result }] });
   const spoilt = await finish(suites, planned);
-  assert.match(spoilt.error, /第 7 张没有通过检查.*或者重画里面的背景/);
+  assert.match(spoilt.error, /第 5 张没有通过检查.*或者重画里面的背景/);
   script({ rules: [] });
   const [{ id, asset } = assert.fail()] = spoilt.slots.flatMap(slot => slot.detail_visual ?? []);
   const better = await finish(suites, spoilt, [{ id, asset_sha256: asset?.sha256 ?? '', reason: '太花' }]);

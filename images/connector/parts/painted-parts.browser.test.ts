@@ -2,8 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ConnectorPlanView } from '../../../contract/image-production.ts';
 import { partsOf } from '../../../contract/painted-parts.ts';
+import { JIMENG } from '../../../contract/service-addresses.ts';
 import { orderPaintedParts } from '../../../host/sop-api/test-painted-parts.ts';
 
+const REVIEW = 'builder.sop_single_image_review';
 /** The scene of the first card, and the image with it. */
 const firstScene = ({ slots }: ConnectorPlanView) => {
   const image = slots.find(({ scene_cards }) => scene_cards) ?? assert.fail();
@@ -21,7 +23,7 @@ test('a model paints what surrounds a product, and the product comes from its ph
   assert.equal(done.state, 'ready', done.error);
   assert.match(questions.at(-1)?.detail ?? '', /另画 3 个场景和背景/);
   assert.equal(images.requests.images.length, 3);
-  assert.equal(sent('builder.sop_single_image_review'), plan.total + 3);
+  assert.equal(sent(REVIEW), plan.total + 3);
   const parts = done.slots.flatMap(partsOf);
   assert.deepEqual(
     parts.map(({ state, asset }) => [state, asset?.width, asset?.height]),
@@ -66,4 +68,44 @@ test('nobody pays for a background when the product can’t be cut out of its ph
   const { state, error } = await finish(suites, await suites.plan(wish));
   assert.match(error, /照片里的商品抠不出来/);
   assert.deepEqual([state, images.requests.images.length], ['needs_review', 0]);
+});
+
+test('what the seller agrees to is what is painted and checked, also after failures and without a try left', async t => {
+  const { open, wish, finish, settle, questions, images, sent, script } = await orderPaintedParts(
+    t,
+    'jimeng46_cv',
+  );
+  const submitted = () =>
+    images.requests.tasks.filter(({ url }) => url.searchParams.get('Action') === JIMENG.submit).length;
+  const suites = open();
+  const result = { checks: { observed_text: 'SALE' } };
+  script({ rules: [{ type: REVIEW, do: 'merge', times: 0, result }] });
+  let plan = await finish(suites, await suites.plan(wish));
+  assert.equal(submitted(), 6);
+  const states: string[] = [];
+  while (plan.state !== 'paused') {
+    states.push(plan.state);
+    plan = await settle(suites, plan);
+  }
+  assert.deepEqual(states, Array(3).fill('manual_review'), 'all are settled before anything is paid again');
+  script({ rules: [] });
+  plan = await finish(suites, plan);
+  assert.equal(submitted(), 9, plan.error);
+
+  const [scene] = plan.slots.flatMap(partsOf);
+  const again = { id: scene?.id ?? '', asset_sha256: scene?.asset?.sha256 ?? '', reason: '太暗' };
+  const checks = sent(REVIEW);
+  plan = await finish(suites, plan, [again]);
+  assert.match(questions.at(-1)?.detail ?? '', /制作 1 张：主图 1.*另画 1 个场景，.*付费 1 次.*共 2 次/s);
+  assert.deepEqual([submitted(), sent(REVIEW) - checks], [10, 2]);
+
+  const asset_sha256 = plan.slots.flatMap(partsOf)[0]?.asset?.sha256 ?? '';
+  const evidence = { decision_id: 'one', slot_id: again.id, asset_sha256, evidence: '再亮一点' };
+  await suites.run({
+    ...{ plan_id: plan.id, approval_digest: plan.approval_digest },
+    rejected_slots: [{ ...again, asset_sha256 }],
+    extra_retry: { ...evidence, extra_attempts: 1, cost_confirmed: true },
+  });
+  plan = await suites.stopped(plan.id);
+  assert.deepEqual([plan.state, submitted()], ['ready', 11], plan.error);
 });

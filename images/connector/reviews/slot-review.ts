@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../../contract/commands/index.ts';
 import { isDrawnHere } from '../../../contract/image-costs.ts';
 import type { ImageDesign } from '../../../contract/image-designs.ts';
@@ -17,6 +18,7 @@ import { slotBinding } from '../plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
+  faultsOf,
   findPicture,
   isPart,
   type MadeSlot,
@@ -73,7 +75,7 @@ export async function reviewSlotQuality(
     });
     answers.push(isPart(slot) ? withoutText(answer) : corrected(answer, plan, slot));
   }
-  return {
+  const review: SlotReview = {
     passed: answers.every(({ passed, anchor_verified }) => passed && anchor_verified),
     anchor_verified: answers.every(({ anchor_verified }) => anchor_verified),
     checks: { issues: [...new Set(answers.flatMap(({ checks }) => checks?.issues ?? []))] },
@@ -84,6 +86,9 @@ export async function reviewSlotQuality(
     asset_sha256: asset.sha256,
     at: new Date().toISOString(),
   };
+  const isRepeated =
+    isPart(slot) && !review.passed && isDeepStrictEqual(faultsOf({ ...slot, review }), slot.retry_issues);
+  return isRepeated ? { ...review, repeats_faults: true } : review;
 }
 
 /** The design by which the image was last made. */

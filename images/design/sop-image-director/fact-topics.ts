@@ -57,7 +57,7 @@ export const TOLD_WHOLE: ImageRole[] = [
 export const SHOWN_SINGLY: ImageRole[] = ['detail', 'usage', 'structure', 'package'];
 
 export const NAME_FIELD = '商品名称';
-/** Sellers' own tables call the name so, too. Said a second time, it tells buyers nothing. */
+/** Sellers also write "产品名称" and "品名". No image says that the product is called so. */
 export const SAYS_NAME = /[商产]品名|^品名/;
 
 /** What a fact is about. Care and limits are only told, so "储存方法" is no step. */

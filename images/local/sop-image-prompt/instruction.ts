@@ -74,7 +74,7 @@ export function photosLine({ photos }: ToldProduct, settings: ImagePromptSetting
 }
 
 /** What no photo and no text settles otherwise. */
-export const DRAWING_RULES = '商品没拍到的一面、部件和配件都不画，只写字；要不要有人由你定';
+export const DRAWING_RULES = '商品没拍到的一面、部件和配件都不画；要不要有人由你定';
 
 function groupLines(group: TaskGroup, shown: number, isOneOfMany: boolean): string[] {
   const { kind, common, tasks, rest } = group;

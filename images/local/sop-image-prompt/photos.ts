@@ -4,6 +4,8 @@ import { MEASURE } from '../../../contract/private-facts.ts';
 import type { ImagePromptMaterial } from './materials.ts';
 import { meant } from './named.ts';
 
+/** More of them, nobody looks through for each image. */
+const MOST_UNNAMED = 4;
 /** Sellers call the photo of the whole product so. */
 const WHOLE = /^(?:正面|整体|整件|全貌|全景|全图|主图)/;
 /** Cameras and programs name files so, and not what they show. */
@@ -54,6 +56,14 @@ export function hasName(photo: ImagePromptMaterial): boolean {
 /** Whether the seller wants it for one thing alone, or not at all: "只看颜色", "旧包装，别用". */
 export function isLimited({ note = '' }: ImagePromptMaterial): boolean {
   return /只[看供作用取参]|仅|(?<![特区分])别|勿|不[要用看参]/.test(note);
+}
+
+/** Those beside the main photo that can show anything. */
+export function unnamedPhotos(photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  return generalPhotos(photos)
+    .slice(1)
+    .filter(photo => !isNamed(photo))
+    .slice(0, MOST_UNNAMED);
 }
 
 export function nameOf({ name }: ImagePromptMaterial): string {

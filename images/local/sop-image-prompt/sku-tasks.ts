@@ -5,7 +5,7 @@ import { shownNote } from './extras.ts';
 import { fileNameOf } from './file-names.ts';
 import type { ImagePromptMaterial } from './materials.ts';
 import { wantedSkus } from './named.ts';
-import { isDetail, photosNamedIn } from './photos.ts';
+import { isDetail, photosNamedIn, unnamedPhotos } from './photos.ts';
 import { priceAlone, pricesOf, type ToldPrice, textsIn } from './prices.ts';
 import { themeOf } from './subjects.ts';
 import type { ImageTask, TaskGroup } from './tasks.ts';
@@ -13,7 +13,7 @@ import { clearSkuText, type ToldProduct, type ToldSku } from './told-product.ts'
 import type { Brief } from './typed.ts';
 
 const COMMON =
-  '每张只画这一个SKU。里面有的东西，照片拍到的按件数画，太多时画一部分；没拍到的只写字。和别的SKU不同的地方最显眼。各张的光线和文字位置一致';
+  '每张只画这一个SKU。里面有的东西，照片拍到的按件数画，太多时画一部分；没拍到的不画。和别的SKU不同的地方最显眼。各张的光线和文字位置一致';
 const COMMON_ALONE = '整件入画；里面有的东西，照片拍到的都画，没拍到的不画';
 const NOT_SHOWN = '没有照片拍到这一款，不画商品，只写字';
 
@@ -76,7 +76,9 @@ function photosFor(sku: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMate
   const own = ownPhotos(sku, photos);
   // A detail doesn't show the whole product.
   const whole = own.every(isDetail) ? photos.slice(0, 1) : [];
-  return [...new Set([...whole, ...own, ...partsOf(sku, photos)])];
+  // Which of these shows it, only somebody who looks at them knows.
+  const unnamed = own.length === 0 ? unnamedPhotos(photos) : [];
+  return [...new Set([...whole, ...unnamed, ...own, ...partsOf(sku, photos)])];
 }
 
 function ownPhotos({ id }: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {

@@ -17,7 +17,7 @@ export const hashes: Readonly<Record<TemplateKind, string>> = {
 const DETAIL_PLACE = '【详情图】\n';
 
 export async function readTemplate(resources: string, kind: TemplateKind): Promise<string> {
-  const bytes = await readIfPresent(join(resources, 'image-prompts', `${kind}.md`));
+  const bytes = await readIfPresent(join(resources, 'image-prompts', `${kind}.txt`));
   if (!bytes) throw refuse('软件缺少图片制作要求的模板，请重新安装软件，或更新到最新版本');
   if (bytesDigest(bytes) !== hashes[kind])
     throw refuse('图片制作要求的模板被改动过，不能使用。请重新安装软件，或更新到最新版本');

@@ -1,4 +1,5 @@
 import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
+import { IF_TRUSTED } from '../../../contract/phrases.ts';
 import { ARK, JIMENG } from '../../../contract/service-addresses.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
@@ -34,5 +35,5 @@ export async function pictureAddress(
   if (channel?.download_hosts?.includes(host)) return address;
   // The seller can't change this channel, only order another image.
   if (profile_id === BUILTIN_IMAGE_PROFILE) throw unusable('provider图片URL域名未获准');
-  throw refuse(`provider图片URL域名未获准。如果可以信任 ${host}，请把它加到图片渠道的下载域名里，再试一次`);
+  throw refuse(`provider图片URL域名未获准。${IF_TRUSTED}${host}，请把它加到图片渠道的下载域名里，再试一次`);
 }

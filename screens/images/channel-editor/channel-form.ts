@@ -28,10 +28,24 @@ const NO_SECRETS = {
   storage_secret_access_key: '',
 };
 
-/** The channel in use, or one that only lacks its key. Without either, it is a new channel. */
-export function openingForm(own: readonly ImageChannel[]): ChannelForm {
-  const current = singleImageChannel(own) ?? own.findLast(isSeedream);
-  return current ? formOf(current) : newImageProfileForm(own);
+/** The channel that stopped images are made with, and what they have stopped for. */
+export interface StoppedChannel {
+  id: string;
+  /** Finished images lie there, and the seller hasn't allowed it yet. */
+  download_host?: string;
+}
+
+/**
+ * The channel of the images that have stopped. Else it is the one in use, or one that only lacks its key. Without any, it is a
+ * new channel.
+ */
+export function openingForm(own: readonly ImageChannel[], stopped?: StoppedChannel): ChannelForm {
+  const channel = own.find(({ id }) => id === stopped?.id);
+  const current = channel ?? singleImageChannel(own) ?? own.findLast(isSeedream);
+  if (!current) return newImageProfileForm(own);
+  const form = formOf(current);
+  const added = (channel && stopped?.download_host) ?? '';
+  return { ...form, download_hosts: tidyHosts(`${form.download_hosts},${added}`) };
 }
 
 /** A new channel, for which only the key is missing. Its name tells it from the others. */

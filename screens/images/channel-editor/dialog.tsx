@@ -7,11 +7,14 @@ import { ownImageProfiles } from '../../kit/image-profiles.ts';
 import { ReadContent } from '../../kit/page/index.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
+import type { StoppedChannel } from './channel-form.ts';
 import { ImageChannelEditor } from './editor.tsx';
 import { focusKey } from './fields.tsx';
 
 interface Props {
   open: boolean;
+  /** Images have stopped because of this channel. */
+  stopped?: StoppedChannel;
   onClose(): void;
   /** Gets all channels, and the id of the saved one. The dialog then closes. */
   onSaved(channels: ImageChannel[], id: string): void;
@@ -22,7 +25,7 @@ export function ImageChannelDialog({ open, ...dialog }: Props) {
   return open && <OpenDialog {...dialog} />;
 }
 
-function OpenDialog({ onClose, onSaved }: Omit<Props, 'open'>) {
+function OpenDialog({ stopped, onClose, onSaved }: Omit<Props, 'open'>) {
   useFocusAfter();
   const [saving, setSaving] = useState(false);
   const answer = useAnswer('channels', readChannels);
@@ -38,10 +41,11 @@ function OpenDialog({ onClose, onSaved }: Omit<Props, 'open'>) {
     >
       <ReadContent name="图片渠道" {...answer}>
         {({ channels, simulated }) => (
-          <div ref={focusKey}>
+          <div ref={stopped?.download_host ? undefined : focusKey}>
             <ImageChannelEditor
               channels={channels}
               simulated={simulated}
+              stopped={stopped}
               onSaving={setSaving}
               onSaved={(saved, id) => {
                 onSaved(saved, id);

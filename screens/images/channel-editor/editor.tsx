@@ -14,7 +14,14 @@ import {
   ownImageProfiles,
 } from '../../kit/image-profiles.ts';
 import { SAVE_LIMIT } from '../../kit/time-limit.ts';
-import { type ChannelForm, formOf, newImageProfileForm, openingForm, toSave } from './channel-form.ts';
+import {
+  type ChannelForm,
+  formOf,
+  newImageProfileForm,
+  openingForm,
+  type StoppedChannel,
+  toSave,
+} from './channel-form.ts';
 import { ConnectionCheck } from './connection-check.tsx';
 import { type Entering, focusKey, KeyFields, MoreFields } from './fields.tsx';
 import './channel-editor.css';
@@ -27,6 +34,8 @@ interface Props {
   disabled?: boolean;
   /** A plan under way needs this kind of service. */
   serviceFixed?: boolean;
+  /** Opened first, when images have stopped because of it. */
+  stopped?: StoppedChannel;
   /** A save has begun or ended. */
   onSaving?(saving: boolean): void;
   /** Gets all channels, and the id of the saved one. */
@@ -43,13 +52,14 @@ export function ImageChannelEditor({
   simulated,
   disabled,
   serviceFixed,
+  stopped,
   onSaving,
   onSaved,
   children,
 }: Props) {
   const id = useId();
   const own = ownImageProfiles(channels);
-  const [form, setForm] = useState(() => openingForm(own));
+  const [form, setForm] = useState(() => openingForm(own, stopped));
   const [saving, setSaving] = useState(false);
   const [failure, setFailure] = useState('');
   const fields = useRef<HTMLDivElement>(null);
@@ -138,16 +148,16 @@ export function ImageChannelEditor({
             onChange={changeService}
           />
           {form.protocol === 'jimeng46_cv' && (
-            <p className="hint channel-limits">即梦渠道只画营销图的场景和详情图的背景，不能整张做图。</p>
+            <p className="hint channel-limits">即梦只画场景和背景，不做整张图片。</p>
           )}
           <KeyFields {...entering} />
         </div>
-        <details>
+        <details open={stopped?.download_host !== undefined}>
           <summary>
             更多设置<small>名称、费用说明、下载域名、连接检查</small>
           </summary>
           <div className="channel-fields">
-            <MoreFields {...entering} />
+            <MoreFields {...entering} hasNewHost={stopped?.download_host !== undefined} />
           </div>
           <ConnectionCheck key={stored?.id} channel={stored} disabled={disabled} />
         </details>

@@ -67,8 +67,8 @@ export function KeyFields(entering: Entering) {
   );
 }
 
-/** Everything that is usually right as it is. */
-export function MoreFields(entering: Entering) {
+/** Everything that is usually right as it is. `hasNewHost`: the seller has come to allow a host. */
+export function MoreFields({ hasNewHost, ...entering }: Entering & { hasNewHost: boolean }) {
   const { form, hasKey, enter } = entering;
   return (
     <>
@@ -110,6 +110,7 @@ export function MoreFields(entering: Entering) {
         {...entering}
         name="download_hosts"
         label="下载域名"
+        autoFocus={hasNewHost}
         placeholder="图片存放在其他域名时填写，用逗号分开"
         onBlur={() => enter({ download_hosts: tidyHosts(form.download_hosts) })}
       />

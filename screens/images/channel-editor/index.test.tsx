@@ -5,6 +5,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { ImageChannel, ImageProfileForm } from '../../../contract/image-profiles.ts';
 import { typeInto } from '../../kit/test-typing.ts';
+import type { StoppedChannel } from './channel-form.ts';
 import { ImageChannelDialog } from './index.ts';
 
 const ARK = 'ark_seedream_5_flash';
@@ -40,7 +41,11 @@ let save = async (form: ImageProfileForm): Promise<ImageChannel[]> => [channel(f
 const taken: [ImageChannel[], string][] = [];
 let closed = 0;
 
-async function open(channels: ImageChannel[], image_simulation = false): Promise<void> {
+async function open(
+  channels: ImageChannel[],
+  image_simulation = false,
+  stopped?: StoppedChannel,
+): Promise<void> {
   const answers: Record<string, (form: ImageProfileForm) => unknown> = {
     'app.info': () => ({ image_simulation }),
     'sop.image_profiles': () => channels,
@@ -56,6 +61,7 @@ async function open(channels: ImageChannel[], image_simulation = false): Promise
       <ConfigProvider theme={{ token: { motion: false } }}>
         <ImageChannelDialog
           open
+          stopped={stopped}
           onClose={() => {
             closed += 1;
           }}
@@ -125,4 +131,12 @@ test('the seller learns when the key that they type will not be used', async () 
     else assert.equal(notice, null);
     await act(async () => root.render(null));
   }
+});
+
+test('images that have stopped lead to their own channel, and to the host that it has to allow', async () => {
+  const painter = channel({ id: 'painter', protocol: 'jimeng46_cv', download_hosts: ['a.example'] });
+  await open([channel({}), painter], false, { id: 'painter', download_host: 'b.example' });
+  assert.equal(document.activeElement, field('下载域名'));
+  await press('保存');
+  assert.deepEqual([saved[0]?.id, saved[0]?.download_hosts], ['painter', ['a.example', 'b.example']]);
 });

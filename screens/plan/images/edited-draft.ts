@@ -1,4 +1,4 @@
-import { areAllDrawn } from '../../../contract/drawn-images.ts';
+import { areAllDrawn, drawingMethod } from '../../../contract/drawn-images.ts';
 import type { DraftEdit, ImageDraft, ImageEdit, PhotoTarget } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
@@ -141,6 +141,11 @@ export function areChosenInEditor({ preparation }: Pick<PlannedJob, 'preparation
   const { image_draft, proposed, adopted } = preparation.operation_plan ?? {};
   const plan = [proposed, adopted].find(plan => plan?.images?.length);
   return !image_draft && plan?.image_system_version === 1 && plan.image_content_version !== 2;
+}
+
+/** Whether the seller has still to choose how one of these images is drawn. */
+export function lacksMethod(job: PlannedJob): boolean {
+  return areChosenInEditor(job) && !plannedImages(job).images?.every(drawingMethod);
 }
 
 /** Plans the first images that the seller can change. Those that templates draw stay so, and all others are designed. */

@@ -1,5 +1,5 @@
 import { PlusOutlined } from '@ant-design/icons';
-import { areAllDrawn, drawingMethod } from '../../../contract/drawn-images.ts';
+import { areAllDrawn } from '../../../contract/drawn-images.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
 import { hasMainPhoto, photosOf } from '../../../contract/product-photos.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
@@ -9,7 +9,7 @@ import { OutcomeLine } from '../outcome-line.tsx';
 import { addPhotos, PHOTOS_PLACE } from '../photos/product-photos.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
-import { areChosenInEditor, planImages, SUITE_PLACE } from './edited-draft.ts';
+import { areChosenInEditor, lacksMethod, planImages, SUITE_PLACE } from './edited-draft.ts';
 import { Notices } from './notices.tsx';
 import { ImageStep } from './suite-bar.tsx';
 
@@ -65,7 +65,7 @@ function textsFor(job: PlannedJob, areOrdered: boolean): { title: string; text: 
   if (areChosenInEditor(job))
     return {
       title:
-        (!planned.images?.every(drawingMethod) && '有图片还没有画法') ||
+        (lacksMethod(job) && '有图片还没有画法') ||
         (areOrdered ? '图片可以按方案开始做' : '采用方案后就能做图'),
       text: '要换图片或场景，请点“选择图片”。也可以创建图片规划，换成另一套图片，不收费。',
     };

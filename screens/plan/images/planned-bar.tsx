@@ -17,7 +17,7 @@ import {
   isSameChannel,
 } from '../../../contract/image-profiles.ts';
 import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
-import { partsText, wantedParts } from '../../../contract/painted-parts.ts';
+import { partsOf, partsText, wantedParts } from '../../../contract/painted-parts.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
@@ -28,7 +28,7 @@ import { hasPlan } from '../generate-plan.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
 import { imageOrder, readImageChannels } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
-import { areChosenInEditor, editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
+import { editedDraft, isHandedOver, lacksMethod, saveDraft } from './edited-draft.ts';
 import { type MadeImage, madeBefore } from './made-before.ts';
 import { SuiteMenu } from './planning/index.tsx';
 import { isOrderCurrent } from './production.ts';
@@ -57,6 +57,8 @@ export interface NextOrder {
   wanted: ImageSlot[];
   /** Those that are taken over from earlier orders, by the ids of the planned images. */
   made: ReadonlyMap<string, MadeImage>;
+  /** Scenes or backgrounds were painted for the product before. Only the host knows which of them fit again. */
+  hasPainted: boolean;
   channel?: Maker;
   /** Where the seller chooses the channel. */
   choice?: ReactNode;
@@ -68,14 +70,15 @@ export function useNextOrder(editor: Editor, plans: ConnectorPlanView[] = []): N
   const { channel, choice } = useChannel(editor, areAllDrawn(suite));
   const { images = [] } = suite;
   const wanted = areDesigned(suite) ? images.filter(image => !isWaiting(image)) : images;
-  return { wanted, made: madeBefore(wanted, editor.job, plans, channel), channel, choice };
+  const hasPainted = plans.some(({ slots }) => slots.flatMap(partsOf).some(({ asset }) => asset));
+  return { wanted, made: madeBefore(wanted, editor.job, plans, channel), hasPainted, channel, choice };
 }
 
 /** What the planned images can cost, and the click that has them made. */
 export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
   const { product, job, state, channels } = editor;
   const step = useStep(product);
-  const { wanted, made, channel, choice } = next;
+  const { wanted, made, hasPainted, channel, choice } = next;
   const suite = suiteToMake(editor);
   const isDrawn = areAllDrawn(suite);
   const [inDialog, openDialog] = useState(false);
@@ -99,7 +102,7 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
         {state.unsaved.image_draft && <RunButton run={() => saveDraft(product)}>保存规划</RunButton>}
       </SuiteBar>
     );
-  if (areChosenInEditor(job) && !wanted.every(drawingMethod))
+  if (lacksMethod(job))
     return (
       <SuiteBar text="有图片还没有画法" hint="先选好每张怎么画，再做图" isMissing>
         <ImageStep icon={<PictureOutlined />} disabled={isClosed} onClick={() => editor.open('images')}>
@@ -126,7 +129,8 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
   const costs = isDrawn
     ? ['用商品照片绘制', '检查图片按模型用量计费']
     : [
-        painted && `付费 ${rangeText(paid)} 次`,
+        painted &&
+          (hasPainted ? `画过的没有变化就沿用，最多付费 ${paid[1]} 次` : `付费 ${rangeText(paid)} 次`),
         areThere && '原来的图片已放进商品',
         made.size > 0 && (left > 0 ? `其余 ${made.size} 张沿用，不再付费` : '只检查整套图片'),
         left > 0 && channel?.price_note?.trim(),
@@ -141,7 +145,7 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
         (wanted.length === 0 && '还没有能做的图片') ||
         (left === 0 && `${made.size} 张图片都已做好，不再付费`) ||
         (isDrawn && `在本机绘制 ${left} 张，不收费`) ||
-        (painted && `在本机绘制 ${left} 张，另外付费画 ${painted}`) ||
+        (painted && `在本机绘制 ${left} 张，另外${hasPainted ? '由AI' : '付费'}画 ${painted}`) ||
         `制作 ${left} 张，付费 ${rangeText(paid)} 次`
       }
       hint={step ? STEPS[step] : costs.filter(Boolean).join('；')}

@@ -4,12 +4,13 @@ import type { PlanHandoff } from '../../kit/navigate.ts';
 import { planCompletion } from '../completion.ts';
 import { GENERATE, generatePlan, PLAN_PLACE } from '../generate-plan.ts';
 import { imageSource, policyFor } from '../image-source.ts';
+import { lacksMethod } from '../images/edited-draft.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import { planSections, skuTextStep } from '../plan-sections.ts';
 import { automaticSteps, stepsAfterAdoption } from './automatic-steps.ts';
 import { type Editor, settled } from './editor.ts';
 import { isAdoptionOutdated } from './shown-plan.ts';
-import { unsavedStep } from './unsaved.ts';
+import { saveRowId, unsavedStep } from './unsaved.ts';
 
 /** Something that the seller can do next. */
 export interface Step {
@@ -64,6 +65,12 @@ function listingSteps(editor: Editor): Steps {
     };
   const unsaved = unsavedStep(editor);
   if (unsaved) return unsaved;
+  // Once the plan is adopted, only another one could settle it.
+  if (!facts.isAdopted && imageSource(job) === 'made' && lacksMethod(job))
+    return {
+      hint: '有图片还没有画法，选好才能做图',
+      main: { label: '选择图片', take: () => editor.open('images', saveRowId('marketing_image')) },
+    };
   const { adopted_version: version } = facts.record;
   // The listing of the adopted plan can't go on while there is a newer one.
   const isCurrent = facts.isAdopted && !isAdoptionOutdated(facts.record);

@@ -7,7 +7,7 @@ import {
   timesMade,
 } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
-import { partsOf, partsText, withParts } from '../../../../contract/painted-parts.ts';
+import { onlyParts, partsOf, partsText, withParts } from '../../../../contract/painted-parts.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { ActionButton, type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
@@ -152,11 +152,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
 /** What the next run does with images that have stopped. */
 function textOfRest(slots: ConnectorSlotView[], rejected: string[]): string {
   const { images, paid } = paidRequests(slots, rejected);
-  const isLeft = (part: ConnectorSlotView) => timesMade(part, rejected)[0] > 0;
-  const painted = slots.map(({ scene_cards, detail_visual }) => ({
-    scene_cards: scene_cards?.filter(isLeft),
-    detail_visual: detail_visual && isLeft(detail_visual) ? detail_visual : undefined,
-  }));
+  const painted = onlyParts(slots, part => timesMade(part, rejected)[0] > 0);
   if (images > 0 && painted.flatMap(partsOf).length === images)
     return `还要画 ${partsText(painted)}，付费 ${rangeText(paid)} 次`;
   if (images > 0) return `还要制作 ${images} 张，付费 ${rangeText(paid)} 次`;

@@ -87,6 +87,15 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
         <p className="hint">做图时由AI画，没有商品和文字。通过检查后，用来绘制图片。</p>
       )}
       <OpenCall {...{ product, plan, slot, follow }} />
+      {change && isPart(plan, slot) && faults.length > 0 && unsettled && (
+        <section>
+          <h3>不用AI画</h3>
+          <p className="hint">重新选图片时取消它，改用照片或本机绘制的背景。做好的图片沿用，不再付费。</p>
+          <div className="controls">
+            <ActionButton onClick={change}>重新选图片</ActionButton>
+          </div>
+        </section>
+      )}
       {isDrawnHere(slot.production) ? (
         <DrawnImage {...{ plan, slot, change }} />
       ) : (

@@ -37,23 +37,23 @@ export function whyNotAgain(
   slot: ConnectorSlotView,
 ): string {
   if (!isPaidFor(slot.production)) return '这张用的是你的照片，不需要重新制作';
-  if (retriesLeft(slot) === 0 && isPart(plan, slot)) return `已重做 ${slot.quality_retries} 次，不能再重做`;
   const isOver = retriesLeft(slot) === 0 && !needsExtraTry(plan, slot);
   return isOver ? `已重做 ${slot.quality_retries} 次。其他图片做完后，可以再做一次` : '';
 }
 
 /**
- * Whether an image has no try left, so that another one needs a decision of its own. What is painted for an image gets one
- * when the seller gives up the last result.
+ * Whether an image has no try left, so that another one needs a decision of its own. Where the seller can give up the last
+ * result, that is this decision.
  */
 export function needsExtraTry(
   plan: Pick<ConnectorPlanView, 'state' | 'slots'>,
   slot: ConnectorSlotView,
 ): boolean {
   const { state } = plan;
-  const isOpen = state === 'ready' || (state === 'manual_review' && slot.review?.passed === false);
+  const mayBeWrong = slot.review?.passed === false || isPart(plan, slot);
+  const isOpen = state === 'ready' || (state === 'manual_review' && mayBeWrong);
   const hasNone = slot.asset !== null && isPaidFor(slot.production) && retriesLeft(slot) === 0;
-  return isOpen && hasNone && !isPart(plan, slot);
+  return isOpen && hasNone && !slot.unsettled;
 }
 
 /** Whether a picture is only painted for an image that is drawn with it. */

@@ -84,7 +84,13 @@ test('the button opens the image that the notice names', async () => {
 });
 
 function noticeOf(changes: object, openImage: (id: string) => void = () => {}) {
-  const usual = { error: '', slots: [passed], readiness_blockers: [], failure_reasons: [] };
+  const usual = {
+    profile: { id: 'own' },
+    error: '',
+    slots: [passed],
+    readiness_blockers: [],
+    failure_reasons: [],
+  };
   const plan = { ...usual, generation_ready: true, ...changes } as unknown as ConnectorPlanView;
   return (
     <StoppedNotice

@@ -11,7 +11,7 @@ import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { stoppedText } from '../../image-progress.ts';
 import { readImageChannels } from '../../image-source.ts';
-import { channelStep } from '../channel-step.ts';
+import { channelStep, hostToAllow } from '../channel-step.ts';
 import { picturesOf } from '../painted-parts.ts';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { isRefused, pictureState } from './picture-state.ts';
@@ -31,7 +31,7 @@ interface Props {
 
 /** Why the images aren't being made any more, and what is kept. */
 export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSet }: Props) {
-  const { state, error, approved_at } = plan;
+  const { state, error } = plan;
   // The bar says that they will stop.
   if (state === 'working') return null;
   if (isOutdated)
@@ -71,7 +71,7 @@ export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSe
     return <Notice {...failedTexts(plan, view.counts.completed)} action={action} />;
   if (state !== 'paused' || !error) return null;
   const stuck = all.find(slot => isRefused(slot) || (slot.unsettled && !slot.error.includes(FETCHED_LATER)));
-  return <Paused error={error} run={approved_at} change={stuck && (() => open(stuck.id))} />;
+  return <Paused plan={plan} error={error} change={stuck && (() => open(stuck.id))} />;
 }
 
 function Notice(texts: Pick<AlertProps, 'title' | 'description' | 'action'>) {
@@ -126,14 +126,14 @@ function numbersOf(
 }
 
 interface PausedProps {
+  plan: ConnectorPlanView;
   error: string;
-  /** When the run has begun that was stopped. */
-  run: string | null;
   /** Shows an image that only the seller can help. */
   change?(): void;
 }
 
-function Paused({ error, run, change }: PausedProps) {
+function Paused({ plan, error, change }: PausedProps) {
+  const { profile, approved_at: run } = plan;
   const [inDialog, openDialog] = useState(false);
   // The run after which the seller has changed the channel. The next one can be refused again.
   const [settled, settle] = useState<string | null>('');
@@ -160,6 +160,7 @@ function Paused({ error, run, change }: PausedProps) {
       />
       <ImageChannelDialog
         open={inDialog}
+        stopped={{ id: profile.id, download_host: hostToAllow(error) }}
         onClose={() => openDialog(false)}
         onSaved={() => {
           settle(run);

@@ -42,15 +42,13 @@ interface PhotoProps {
   photos: T1Photo[];
   /** Small ones, by the photo's id. A photo without one is shown by its name. */
   pictures: ReadonlyMap<string, string>;
-  /** A photo stands on the image only once. */
-  used: string[];
   disabled: boolean;
   /** The photo's id. */
   value: string;
   change(id: string): void;
 }
 
-export function PhotoSelect({ label, photos, pictures, used, disabled, value, change }: PhotoProps) {
+export function PhotoSelect({ label, photos, pictures, disabled, value, change }: PhotoProps) {
   const isGone = value !== '' && !photos.some(({ id }) => id === value);
   return (
     <Select
@@ -65,7 +63,6 @@ export function PhotoSelect({ label, photos, pictures, used, disabled, value, ch
       options={photos.map(({ id, name }) => ({
         value: id,
         title: name,
-        disabled: id !== value && used.includes(id),
         label: <Photo name={name} picture={pictures.get(id)} />,
       }))}
       value={value || undefined}

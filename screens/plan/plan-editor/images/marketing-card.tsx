@@ -15,6 +15,7 @@ import {
   EMPTY_FORM,
   marketingSlots,
   materialsOf,
+  newForm,
   parseFactChoice,
   recipeOf,
   savedForm,
@@ -23,6 +24,7 @@ import {
   type T1Materials,
   type T1Text,
   TEXT_NAMES,
+  withPhoto,
 } from './marketing-form.ts';
 
 const TITLE = '营销主图';
@@ -44,7 +46,7 @@ export function MarketingImage({ editor, plan }: Props) {
     <Card title={TITLE} note="T1">
       <EmptyState
         title="资料还不够制作营销主图"
-        text={`还缺${missing.join('、')}。`}
+        text={`还缺：${missing.join('、')}。`}
         actions={<ActionButton onClick={() => void editor.navigate('plan-basic')}>去补资料</ActionButton>}
       />
     </Card>
@@ -82,13 +84,14 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
   const shown = useProductPhotos(product, job) ?? [];
   const pictures = new Map(shown.map(({ asset_id, data_url }) => [asset_id, data_url]));
   const saved = savedForm(plan);
-  const form = state.unsaved.marketing_image ?? saved;
-  const isEdited = !same(form, saved);
+  const isNew = same(saved, EMPTY_FORM);
+  const edited = state.unsaved.marketing_image;
+  const form = edited ?? (isNew ? newForm(materials) : saved);
+  const isEdited = edited !== undefined;
   const result = recipeOf(form, materials);
   const problem = 'problem' in result ? result.problem : '';
   const { primary, cards } = form;
-  const used = [primary, ...cards.map(({ asset }) => asset)];
-  const isEmpty = same(form, EMPTY_FORM);
+  const isUntouched = isNew && !isEdited;
   const scenes = cards.filter(({ generation }) => generation).length;
 
   const change = (part: Partial<T1Form>) => keep(product, 'marketing_image', { ...form, ...part }, saved);
@@ -118,7 +121,8 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
       />
     </Line>
   );
-  const photos = { photos: materials.photos, pictures, used, disabled: !editable };
+  const others = materials.photos.filter(({ id }) => id !== primary);
+  const photos = { pictures, disabled: !editable };
 
   return (
     <Card
@@ -126,13 +130,11 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
       note={
         <>
           T1
-          {!isEmpty && <StatusTag status={isEdited ? '未保存' : problem ? '待更新' : '已保存'} />}
+          {!isUntouched && <StatusTag status={isEdited ? '未保存' : problem ? '待更新' : '已保存'} />}
         </>
       }
     >
-      <p className="hint">
-        按图片从上到下的顺序选择文字和照片。勾选“AI场景”的卡片，由AI画一个没有文字的场景。
-      </p>
+      <p className="hint">按图片从上到下的顺序选择文字和照片。勾选“AI场景”的卡片不放照片，改放AI画的场景。</p>
       <div className="t1-form">
         {text('title')}
         {text('subtitle')}
@@ -142,7 +144,7 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
             label="T1真实主商品图"
             photos={materials.photos.filter(({ isPrimary }) => isPrimary)}
             value={primary}
-            change={id => change({ primary: id })}
+            change={id => change(withPhoto(form, 'primary', id))}
           />
         </Line>
         {cards.map(({ fact, asset, generation }, index) => {
@@ -160,8 +162,9 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
               <PhotoSelect
                 {...photos}
                 label={`${name}素材`}
+                photos={others}
                 value={asset}
-                change={id => changeCard(index, { asset: id })}
+                change={id => change(withPhoto(form, index, id))}
               />
               <Checkbox
                 aria-label={`${name}AI场景`}
@@ -193,7 +196,7 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
           value={slot}
           onChange={choose}
         />
-        {problem && !isEmpty && <span className="t1-problem">{problem}</span>}
+        {problem && !isUntouched && <span className="t1-problem">{problem}</span>}
       </SaveRow>
     </Card>
   );

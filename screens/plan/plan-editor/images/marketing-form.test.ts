@@ -8,10 +8,12 @@ import {
   factPartOptions,
   marketingSlots,
   materialsOf,
+  newForm,
   recipeOf,
   savedForm,
   type T1Form,
   type T1FormCard,
+  withPhoto,
 } from './marketing-form.ts';
 
 const fact = (id: string, field: string, value: string, more: Partial<ImageFact> = {}): ImageFact => ({
@@ -71,6 +73,13 @@ test('a form becomes a recipe, and the recipe the same form again', () => {
   });
   const images = [{ kind: 'main', image_type: 'marketing_hero', recipe }] as unknown as ImageSlot[];
   assert.deepEqual(savedForm({ images }), FORM);
+});
+
+test('a photo that is chosen twice changes places with the other one', () => {
+  const places = ({ primary, cards }: T1Form) => [primary, ...cards.map(({ asset }) => asset)].join('');
+  assert.equal(places(newForm(MATERIALS)), 'abcd');
+  assert.equal(places(withPhoto(FORM, 2, 'b')), 'adcb');
+  assert.equal(places(withPhoto(FORM, 'primary', 'c')), 'cbad');
 });
 
 test('the seller learns what keeps a form from being saved', () => {

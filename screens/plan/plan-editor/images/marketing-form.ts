@@ -39,6 +39,8 @@ export interface T1Photo {
   isPrimary: boolean;
 }
 
+/** Photos of other things than the product, and those that the seller doesn't want. */
+const NOT_SHOWN: Attachment['role'][] = ['qualification', 'style_reference', 'unused'];
 const CARDS = 3;
 const EMPTY_CARD: T1FormCard = { fact: '', asset: '', generation: false };
 export const EMPTY_FORM: T1Form = {
@@ -53,7 +55,7 @@ export function materialsOf(
   attachments: Attachment[] = [],
   skus: DraftSku[] = [],
 ): T1Materials {
-  const photos = attachments.filter(({ dimensions, role }) => dimensions && role !== 'qualification');
+  const photos = attachments.filter(({ dimensions, role }) => dimensions && !NOT_SHOWN.includes(role));
   return {
     facts: generalFacts({ facts, skus }),
     photos: photos.map(({ id, asset_id, name, sha256, role }) => ({
@@ -94,6 +96,27 @@ export function savedForm({ images = [] }: ProductPlan): T1Form {
       };
     }),
   };
+}
+
+/** What the seller begins with: the main photo, and the others in their order. The texts are theirs to choose. */
+export function newForm({ photos }: T1Materials): T1Form {
+  const primary = photos.find(({ isPrimary }) => isPrimary)?.id ?? '';
+  const others = photos.filter(({ id }) => id !== primary);
+  const cards = EMPTY_FORM.cards.map((card, place) => ({ ...card, asset: others[place]?.id ?? '' }));
+  return { ...EMPTY_FORM, primary, cards };
+}
+
+/**
+ * Chooses the main photo, or that of a card. A photo stands on the image only once: the one that it replaces goes to where it
+ * was.
+ */
+export function withPhoto(form: T1Form, place: 'primary' | number, id: string): T1Form {
+  const replaced = place === 'primary' ? form.primary : form.cards[place]?.asset;
+  const cards = form.cards.map((card, index) => ({
+    ...card,
+    asset: index === place ? id : card.asset === id ? (replaced ?? '') : card.asset,
+  }));
+  return { ...form, cards, primary: place === 'primary' ? id : form.primary };
 }
 
 /** Each part of a fact that can stand on an image alone. */

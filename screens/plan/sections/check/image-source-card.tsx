@@ -9,6 +9,7 @@ import { Card } from '../../../kit/page/index.ts';
 import { areMadeHere, hasFinishedImages, imageProgress } from '../../image-progress.ts';
 import { type ImageSource, imageSource } from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
+import { lacksMethod } from '../../images/edited-draft.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
 import { listedPhotos, photoStep, skusWithMainPhoto, skusWithoutPhoto } from '../../photos/product-photos.ts';
@@ -151,7 +152,8 @@ function madeOption({ job, channels }: Editor): Option {
   );
   const isDrawn = areAllDrawn(suite);
   const hasParts = areOnlyPartsPainted(suite);
-  const title = isDrawn || hasParts || !areMadeHere(job) ? `制作${count}` : `AI制作${count}`;
+  const isOpen = lacksMethod(job);
+  const title = isDrawn || hasParts || isOpen || !areMadeHere(job) ? `制作${count}` : `AI制作${count}`;
   const option = { source: 'made', title, pictures } as const;
   const progress = imageProgress(job);
   if (progress) return { ...option, text: progress.short };
@@ -163,6 +165,7 @@ function madeOption({ job, channels }: Editor): Option {
       text: `用商品照片在本机绘制，不收费${needs ? '。主照片要有白底或透明背景' : ''}`,
     };
   }
+  if (isOpen) return { ...option, text: '有图片还没有画法，选好才能做图' };
   const { usable, lack, failure } = channels;
   if (!usable) return { ...option, text: failure ? '' : '正在读取图片渠道…', isClosed: true };
   const how = hasParts ? '用商品照片在本机绘制，场景和背景由AI画。' : '';

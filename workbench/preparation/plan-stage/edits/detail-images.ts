@@ -4,6 +4,7 @@ import {
   type DetailDecision,
   type DetailPlan,
   type DetailType,
+  type ImageKind,
   type ImageSlot,
 } from '../../../../contract/image-suite.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
@@ -39,8 +40,10 @@ export function editDetailPlan(plan: ProductPlan, wish: unknown, product: Planne
   const chosen = types ? onlyTypes(complete, types) : complete;
   const detail_plan: DetailPlan = { ...chosen, items: chosen.items.map(item => withMode(item, mode)) };
   validateTypedDetailPlan(detail_plan, context);
-  const others = plan.images?.filter(({ kind }) => kind !== 'detail') ?? [];
-  return { ...plan, detail_plan, images: [...others, ...detail_plan.items.map(detailImageProjection)] };
+  const of = (wanted: ImageKind) => plan.images?.filter(({ kind }) => kind === wanted) ?? [];
+  const details = detail_plan.items.map(detailImageProjection);
+  // Sellers know the images by their numbers, and see them in this order.
+  return { ...plan, detail_plan, images: [...of('main'), ...details, ...of('sku')] };
 }
 
 function requestedTypes(types: unknown): DetailType[] | undefined {
