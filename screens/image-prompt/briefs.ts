@@ -28,15 +28,11 @@ export function isOwnDraft(job: BriefJob): job is LocalPromptJob {
   return 'local' in job;
 }
 
-/** A brief of this kind: what was saved, and for the rest what is known of the product. Whoever draws decides what is left open. */
-export function imageBriefForMode(
-  job: BriefJob,
-  mode: BriefMode,
-  saved: SavedBrief = {},
-): ImagePromptSettings {
+/** What is known of the product already. Whoever draws decides what is left open. */
+export function imageBriefDefaults(job: BriefJob, mode: BriefMode = 'main'): ImagePromptSettings {
   const planned = isOwnDraft(job) ? [] : (plannedImages(job).images ?? []).filter(image => !isWaiting(image));
   const count = (kind: ImageKind) => planned.filter(image => image.kind === kind).length;
-  const brief: ImagePromptSettings = {
+  return {
     ...{ entry_mode: mode, form_version: 2, include_detail: asksFor('detail', mode) },
     ...{ name: job.preparation.name ?? '', benefits: benefitsOf(job) },
     // The instruction has the product's SKUs by itself. A copy of them would stay as it is when they change.
@@ -56,8 +52,16 @@ export function imageBriefForMode(
     ...{ display_count: '', display_angles: '', arrangement: '', arrangement_mode: LEFT_OPEN },
     ...{ show_name: '否', show_price: '否', quantity_mode: '不写' },
     special: '',
-    ...saved,
   };
+}
+
+/** A brief of this kind: what was saved, and for the rest what is known of the product. */
+export function imageBriefForMode(
+  job: BriefJob,
+  mode: BriefMode,
+  saved: SavedBrief = {},
+): ImagePromptSettings {
+  const brief = { ...imageBriefDefaults(job, mode), ...saved };
   return {
     ...brief,
     // There are no main images whose colours they could have.

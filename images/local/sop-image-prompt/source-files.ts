@@ -28,8 +28,9 @@ export function locate(
 ): SourceFile[] {
   return materials.map(material => {
     const { name, source } = material;
+    const folder = folderOf(job, source, folders);
     try {
-      return { ...material, path: insideFolder(folderOf(job, source, folders), source.relative) };
+      return { ...material, path: insideFolder(folder, source.relative) };
     } catch {
       throw refuse(`素材“${name}”不在商品自己的文件夹里，不能使用。请重新添加这个文件`);
     }
@@ -41,9 +42,13 @@ function folderOf(
   { of }: MaterialSource,
   { root, jobFolder, draftFolder }: MaterialFolders,
 ): string {
-  if (of === 'draft') return draftFolder(job.id);
-  if (of === 'job') return jobFolder(job.id);
-  return insideFolder(join(root, DRAFT_IMAGES), (!job.local && job.builder_id) || '');
+  try {
+    if (of === 'draft') return draftFolder(job.id);
+    if (of === 'job') return jobFolder(job.id);
+    return insideFolder(join(root, DRAFT_IMAGES), (!job.local && job.builder_id) || '');
+  } catch {
+    throw refuse('原商品素材目录无效');
+  }
 }
 
 /** Fails when one of the files isn't the one that the seller has added. Known ones are read again only when they have changed. */
