@@ -31,10 +31,11 @@ export function approvalQuestion(
   ] as const;
   const made = others.flatMap(({ slots }) => withParts(slots).filter(({ asset }) => asset));
   const known = new Set(made.map(({ content_digest }) => content_digest));
-  const repeated = pictures.filter(
-    slot => !slot.asset && (known.has(slot.content_digest) || isGivenUp(slot)),
-  ).length;
-  const twice = pictures.filter(mayBePaidTwice).length;
+  const anew = pictures.filter(slot => isPainted(slot) && !slot.asset);
+  const { length: twice } = anew.filter(mayBePaidTwice);
+  const { length: repeated } = anew.filter(
+    slot => !mayBePaidTwice(slot) && (known.has(slot.content_digest) || isGivenUp(slot)),
+  );
   const paidText = paid[1] > 0 ? `付费 ${rangeText(paid)} 次：${againText(paid)}` : '不付费做图';
   return {
     title: ['制作商品图片', name].filter(Boolean).join(' · '),
@@ -69,9 +70,8 @@ function againText([least, most]: CostRange): string {
 
 /** Only a person has said that an earlier call never ran, or gave nothing. The service may have refused others since. */
 function mayBePaidTwice(slot: ConnectorSlot): boolean {
-  const { asset, state, settled } = slot;
-  const isEnded = settled !== undefined && settled.settlement !== 'review_again';
-  return !asset && state !== 'received' && isEnded && !isGivenUp(slot);
+  const { settled } = slot;
+  return settled !== undefined && settled.settlement !== 'review_again' && !isGivenUp(slot);
 }
 
 /** Its last picture had come, and the seller has given it up. */
