@@ -109,7 +109,7 @@ async function readReply(response: Response): Promise<unknown> {
  */
 export function queried(reply: unknown): QueriedTask {
   const { code, data } = partsOf(reply);
-  if (isRefused(reply)) throw unusable(`图片没有通过即梦的审核，服务码 ${code}，请修改画面要求后重新制作`);
+  if (isRefused(reply)) throw unusable(`图片没有通过即梦的审核，服务码 ${code}，请换一张照片或改文字，再重新制作`);
   if (code !== JIMENG.success) throw new Error(`即梦查询未成功，服务码 ${String(code ?? '缺失')}`);
   const status = asText(data.status);
   if (JIMENG.pending.some(known => known === status)) return { status, done: false };
