@@ -15,7 +15,7 @@ export function approvalQuestion(
   others: readonly ConnectorPlan[],
   name: string,
 ): Question {
-  const { slots, cost_notice } = plan;
+  const { slots, profile, cost_notice } = plan;
   const { images, paid, checks } = expectedCosts(plan);
   const isPainted = (slot: ConnectorSlot) => timesMade(slot)[0] > 0;
   const pictures = withParts(slots).filter(slot => !(slot.asset || isLost(slot)) || isPainted(slot));
@@ -52,7 +52,7 @@ export function approvalQuestion(
       paidText,
       twice > 0 && `其中 ${twice} 张以前发送过请求，可能重复扣费`,
       repeated > 0 && `其中 ${repeated} 张以前做过，没有通过检查，这次会重新制作、再次付费`,
-      paid[1] > 0 && `费用说明：${plain(cost_notice)}`,
+      paid[1] > 0 && `费用说明：${profile.name}，${plain(cost_notice)}`,
       `检查图片另外按模型用量计费，共 ${rangeText(checks)} 次`,
       '',
       '本次确认仅限当前计划；已有确认的恢复或未知结果只查询原请求，不重复弹框或发送。',
