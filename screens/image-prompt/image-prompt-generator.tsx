@@ -55,7 +55,7 @@ export function ImagePromptGenerator({ note, closed = '', changing = '', doubt, 
     >
       {reason && <Alert className="alert-line" type="info" showIcon title={reason} />}
       {doubt && <Alert className="alert-line" type="warning" showIcon title={doubt} />}
-      <div className="image-brief-sections" inert={isBusy}>
+      <div inert={isBusy}>
         {isOneLine && (
           <button
             type="button"
