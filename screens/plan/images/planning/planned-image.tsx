@@ -14,7 +14,7 @@ import { typedFact } from '../../sections/basic/facts.ts';
 import { addPhotoFor, editDraft } from '../edited-draft.ts';
 import { taskOf } from './content-sources.tsx';
 import { openPointOf, type WayOut } from './open-points.ts';
-import { photoOption, type SuiteProps } from './suite-photos.tsx';
+import { photoLabel, photoOption, type SuiteProps } from './suite-photos.tsx';
 
 interface Props extends SuiteProps {
   image: ImageSlot;
@@ -22,9 +22,12 @@ interface Props extends SuiteProps {
 }
 
 /** All that the seller can say about one planned image. */
-export function PlannedImage({ product, draft, photos = [], editable, image, goTo }: Props) {
+export function PlannedImage({ product, draft, photos: readPhotos, editable, image, goTo }: Props) {
   const { id, kind, image_type, copy, manual_theme = '', reference_ids, sku_ids, needs_processing } = image;
   const fieldId = useId();
+  const photos = readPhotos ?? [];
+  // Until the photos are read, nothing tells which of them can't be taken away.
+  const canChoose = editable && readPhotos !== undefined;
   const [sku = ''] = sku_ids;
   const isSku = kind === 'sku';
   const { primary_asset_id: main, sku_bindings } = draft.material_selection;
@@ -101,7 +104,8 @@ export function PlannedImage({ product, draft, photos = [], editable, image, goT
             <Select
               id={`${fieldId}photos`}
               placeholder="选择该SKU使用的真实主体图"
-              disabled={!editable}
+              disabled={!canChoose}
+              labelRender={photoLabel}
               value={used[0]}
               options={photos.filter(({ role }) => role?.startsWith('product_')).map(photoOption)}
               onChange={photo => void choosePhoto(product, photo, [sku])}
@@ -111,7 +115,8 @@ export function PlannedImage({ product, draft, photos = [], editable, image, goT
               id={`${fieldId}photos`}
               mode="multiple"
               placeholder="选择照片"
-              disabled={!editable}
+              disabled={!canChoose}
+              labelRender={photoLabel}
               value={used}
               // Every image follows the main photo, and the style that was chosen for all of its kind.
               options={photos

@@ -4,7 +4,7 @@ import type { DomainReferences } from '../../../../contract/image-suite.ts';
 import { STYLE_DOMAINS, type StyleDomain } from '../../../../contract/source-images.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { addPhotoFor, editDraft } from '../edited-draft.ts';
-import { photoOption, type SuiteProps } from './suite-photos.tsx';
+import { photoLabel, photoOption, type SuiteProps } from './suite-photos.tsx';
 
 const DOMAIN_NAMES: Record<StyleDomain, string> = {
   hero: '主图风格参考',
@@ -90,6 +90,7 @@ export function StyleReferences({ product, draft, photos = [], editable }: Suite
                   aria-label={name}
                   placeholder="选择该域参考图片集合"
                   disabled={!editable}
+                  labelRender={photoLabel}
                   value={asset_ids}
                   options={options}
                   onChange={ids => choose(domain, ids)}
@@ -99,6 +100,7 @@ export function StyleReferences({ product, draft, photos = [], editable }: Suite
                   placeholder="从本域集合指定主参考图片"
                   allowClear
                   disabled={!editable || asset_ids.length === 0}
+                  labelRender={photoLabel}
                   value={primary_asset_id}
                   options={options.filter(({ value }) => asset_ids.includes(value))}
                   onChange={id => choosePrimary(domain, id ?? null)}

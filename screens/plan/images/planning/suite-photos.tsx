@@ -1,6 +1,6 @@
 import { DownOutlined, PlusOutlined, UploadOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { PhotoRole } from '../../../../contract/attachments.ts';
 import { skuLabel } from '../../../../contract/drafts.ts';
 import type { ImageDraft, PlanMaterial } from '../../../../contract/image-plans.ts';
@@ -181,4 +181,9 @@ function PhotosByUse({
 export function photoOption({ asset_id, name, role }: PlanMaterial): { value: string; label: string } {
   const use = ROLES[role as PhotoRole]?.short;
   return { value: asset_id, label: [name.replace(/\.\w+$/, ''), use].filter(Boolean).join(' · ') };
+}
+
+/** A photo that was only just added isn't read yet. In place of its name, the field would show its id. */
+export function photoLabel({ label }: { label: ReactNode }): ReactNode {
+  return label ?? '正在读取照片…';
 }
