@@ -10,6 +10,8 @@ import {
 import { failureText } from './ui-report.ts';
 import { dropOpenText, noteOpenText } from './unsaved-texts.ts';
 
+const LONGEST_QUOTE = 30;
+
 interface Options {
   /** What the record holds. */
   value: string;
@@ -148,7 +150,7 @@ function createTyping(record: { current: Pick<Options, 'value' | 'send'> }, show
   }
 
   function refuse(text: string, failure: unknown, known = ''): void {
-    const refusal = failureText(failure);
+    const refusal = withShortQuote(failureText(failure), text.trim());
     // Nobody could correct it.
     if (!field?.isConnected) return void message.error(refusal);
     const isLeft = field !== document.activeElement;
@@ -257,4 +259,11 @@ export function useTypedText(options: Options) {
       typing.type(event.currentTarget.value, pauseMs);
     },
   };
+}
+
+/** The reason follows the quoted text. After a long text was pasted into the wrong field, nobody would see it. */
+function withShortQuote(refusal: string, typed: string): string {
+  return typed.length > LONGEST_QUOTE
+    ? refusal.replace(typed, () => `${typed.slice(0, LONGEST_QUOTE)}…`)
+    : refusal;
 }
