@@ -145,23 +145,36 @@ export function Choices({ field, values, change, locked }: BriefFields & { field
   ));
 }
 
-interface OneOfProps {
+interface OneOfProps<Option extends string> {
   label: string;
-  options: readonly string[];
-  value: string;
+  options: readonly Option[];
+  value: Option;
   disabled: boolean;
-  choose(option: string): void;
+  choose(option: Option): void;
+  /** More fields in its row. */
+  children?: ReactNode;
 }
 
-export function OneOf({ label, options, value, disabled, choose }: OneOfProps) {
+/** A row in which one of a few answers is chosen. */
+export function OneOf<Option extends string>({
+  label,
+  options,
+  value,
+  disabled,
+  choose,
+  children,
+}: OneOfProps<Option>) {
   return (
-    <Radio.Group
-      aria-label={label}
-      options={[...options]}
-      value={value}
-      disabled={disabled}
-      onChange={({ target }) => choose(target.value)}
-    />
+    <FieldRow label={label}>
+      <Radio.Group
+        aria-label={label}
+        options={[...options]}
+        value={value}
+        disabled={disabled}
+        onChange={({ target }) => choose(target.value)}
+      />
+      {children}
+    </FieldRow>
   );
 }
 
