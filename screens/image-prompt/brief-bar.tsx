@@ -1,7 +1,7 @@
 import { CopyOutlined, EyeOutlined, FileTextOutlined, FolderOpenOutlined } from '@ant-design/icons';
-import { Alert } from 'antd';
 import { RunButton } from '../kit/actions/index.ts';
 import { refusedTextAtCursor, useIsTyping } from '../kit/unsaved-texts.ts';
+import { OutcomeLine } from '../plan/outcome-line.tsx';
 import { useOpenBrief, useOpenBriefPart } from './open-brief-context.ts';
 
 interface Props {
@@ -20,6 +20,7 @@ const MAIN = { type: 'primary', uiRole: 'primary' } as const;
 export function BriefBar({ isClosed, isChanging, hasInstruction, whenMade }: Props) {
   const brief = useOpenBrief();
   const isBusy = useOpenBriefPart(state => state.work !== '');
+  const outcome = useOpenBriefPart(state => state.outcome);
   // What is being typed isn't in the instruction.
   const isReady = !useIsTyping() && hasInstruction;
   const disabled = isBusy || isChanging;
@@ -34,7 +35,11 @@ export function BriefBar({ isClosed, isChanging, hasInstruction, whenMade }: Pro
   };
   return (
     <footer className="image-brief-bar">
-      <OutcomeText />
+      <OutcomeLine outcome={outcome}>
+        {outcome?.paths?.map(path => (
+          <div key={path}>{path}</div>
+        ))}
+      </OutcomeLine>
       <div className="controls">
         <RunButton icon={null} disabled={disabled || isClosed} run={brief.save}>
           保存
@@ -64,19 +69,4 @@ export function BriefBar({ isClosed, isChanging, hasInstruction, whenMade }: Pro
 /** What is missing can be far above the buttons. */
 function showLacking(): void {
   document.querySelector<HTMLElement>('.image-brief-fold:has([data-lacking="true"])')?.focus();
-}
-
-function OutcomeText() {
-  const outcome = useOpenBriefPart(state => state.outcome);
-  if (!outcome) return null;
-  const { kind, text, paths = [] } = outcome;
-  return (
-    <Alert
-      className="alert-line"
-      showIcon
-      type={kind}
-      title={text}
-      description={paths.length > 0 && paths.map(path => <div key={path}>{path}</div>)}
-    />
-  );
 }

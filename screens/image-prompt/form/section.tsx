@@ -16,7 +16,7 @@ export function Section({ title, summary: { text, lacks }, isFirst, children }: 
   const [isOpen, open] = useState(isFirst || Boolean(lacks));
   if (lacks && !isOpen) open(true);
   return (
-    <section className="image-brief-section" aria-labelledby={id}>
+    <section aria-labelledby={id}>
       <button type="button" className="image-brief-fold" aria-expanded={isOpen} onClick={() => open(!isOpen)}>
         <strong id={id}>{title}</strong>
         <span data-lacking={Boolean(lacks)}>{lacks || (!isOpen && (text || '可以不填'))}</span>

@@ -29,7 +29,7 @@ export function DraftMaterials() {
                   enlarge={() => setEnlarged(id)}
                 />
               ) : (
-                <span className="image-brief-file">资料</span>
+                <span className="photo-thumb image-brief-file">资料</span>
               )}
               <small title={name}>{name}</small>
             </li>
