@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { pageOf } from '../platform/desktop/index.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';
 import { writeTestPhotos } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
@@ -13,8 +12,7 @@ test('images of a product that another program has started are drawn here, and e
   const program = await openProgram();
   t.after(() => program.end());
   program.script({ step_ms: 20 });
-  const page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  const page = await program.homePage();
   const { button, openSection, says } = clicksOn(() => page);
   const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
 

@@ -22,8 +22,7 @@ test('a model paints the scenes and the background that the seller has chosen, a
   let program = await openProgram();
   t.after(() => program.end());
   program.script({ step_ms: 20 });
-  let page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  let page = await program.homePage();
   const { button, openSection, says } = clicksOn(() => page);
   const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
   const submitted = () =>
