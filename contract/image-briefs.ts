@@ -263,6 +263,8 @@ export interface ImagePromptPreview {
   attachment_fields: string[];
   /** In Unicode code points. */
   characters: number;
+  /** All that a person reads who draws the images. */
+  tasks: string;
   /** The names of the text files. */
   files: string[];
   material_count: number;

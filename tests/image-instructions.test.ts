@@ -7,6 +7,7 @@ import { writeTestPhotos } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { proposePlan } from './setup/proposed-plan.ts';
+import { invokeFrom } from './setup/sellers-program.ts';
 
 let program: OpenProgram;
 let page: Page;
@@ -54,7 +55,7 @@ test('three photos become a folder for a designer, with what the seller typed be
 });
 
 test('a planned product becomes one without a form to fill in', async () => {
-  await proposePlan(page, { 产品名称: '玻璃保鲜盒', 材质: '高硼硅玻璃', 特点: '四面卡扣密封' });
+  const id = await proposePlan(page, { 产品名称: '玻璃保鲜盒', 材质: '高硼硅玻璃', 特点: '四面卡扣密封' });
   await open('home');
   await open('image-prompt');
   await button('进入主图').click();
@@ -67,4 +68,15 @@ test('a planned product becomes one without a form to fill in', async () => {
 
   await button('复制指令').click();
   await says('已复制并回读核对');
+
+  // The selling points still say what was wrong.
+  const invoke = invokeFrom(page);
+  const { revision = 0, preparation } = await invoke('sop.get', { id });
+  const facts = preparation?.facts?.map(fact =>
+    fact.field === '特点' ? { ...fact, value: '两面卡扣密封' } : fact,
+  );
+  const shown = { id, revision, preparation_revision: preparation?.revision ?? 0 };
+  await invoke('sop.preparation_save', { ...shown, data: { facts } });
+  await button('生成并预览指令').click();
+  await says('图上会写旧文字');
 });

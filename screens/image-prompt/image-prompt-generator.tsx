@@ -10,6 +10,7 @@ import { ClosedReasonContext, changeAround, RunButton } from '../kit/actions/ind
 import { Card } from '../kit/page/index.ts';
 import { BriefBar } from './brief-bar.tsx';
 import { ImageBriefForm } from './form/index.tsx';
+import { Section } from './form/section.tsx';
 import { briefSummary } from './form/summaries.ts';
 import { useOpenBrief, useOpenBriefPart } from './open-brief-context.ts';
 
@@ -20,6 +21,8 @@ interface Props {
   closed?: string;
   /** Why nothing can be done for now, because the product is changing. */
   changing?: string;
+  /** Why the instruction may tell what is no longer true. */
+  doubt?: string;
   /** The instruction, as long as it tells what the brief and the product say. */
   preview: ImagePromptPreview | null;
   /** The photos, with the button that adds some. */
@@ -27,7 +30,7 @@ interface Props {
 }
 
 /** A brief, the instruction that is made of it, and what can be done with that. */
-export function ImagePromptGenerator({ note, closed = '', changing = '', preview, materials }: Props) {
+export function ImagePromptGenerator({ note, closed = '', changing = '', doubt, preview, materials }: Props) {
   const open = useOpenBrief();
   const mode = useOpenBriefPart(state => state.mode);
   const brief = useOpenBriefPart(state => state.brief);
@@ -51,6 +54,7 @@ export function ImagePromptGenerator({ note, closed = '', changing = '', preview
       }
     >
       {reason && <Alert className="alert-line" type="info" showIcon title={reason} />}
+      {doubt && <Alert className="alert-line" type="warning" showIcon title={doubt} />}
       <div className="image-brief-sections" inert={isBusy}>
         {isOneLine && (
           <button
@@ -90,7 +94,7 @@ export function ImagePromptGenerator({ note, closed = '', changing = '', preview
 }
 
 function Instruction({ preview }: { preview: ImagePromptPreview }) {
-  const { prompt, characters, material_count, warning, attachment_fields } = preview;
+  const { prompt, characters, material_count, warning, attachment_fields, tasks } = preview;
   return (
     <section className="image-instruction" aria-label="制作指令">
       <header>
@@ -108,6 +112,9 @@ function Instruction({ preview }: { preview: ImagePromptPreview }) {
           长内容已完整放入附件：{attachment_fields.join('、')}。
         </p>
       )}
+      <Section title="逐张要求" summary={{ text: '设计师会读到的全文，先看一遍再交出去' }} isFirst={false}>
+        <Input.TextArea aria-label="逐张要求" readOnly autoSize value={tasks} />
+      </Section>
       <p className="hint">
         这里只生成制作指令和资料包，不调用生图模型。指令检查通过不代表图片制作或图片验收完成。
       </p>

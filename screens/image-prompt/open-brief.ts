@@ -350,7 +350,9 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     async exportFolder() {
       await run('正在导出资料包', async () => {
         const { path } = await actOnPreview(shown => instruct({ action: 'export', ...shown }, EXPORT_LIMIT));
-        change({ outcome: { kind: 'success', text: '资料包已导出，请发送整个文件夹：', paths: [path] } });
+        change({
+          outcome: { kind: 'success', text: '资料包已导出，请把整个文件夹压缩后发送：', paths: [path] },
+        });
       });
     },
     async attach() {

@@ -54,10 +54,16 @@ function ProductBrief({ id }: { id: string }) {
   const { job, editable, work } = state;
   if (!job) return null;
   const closed = closedReason(state);
+  const { adopted, reason } = job.preparation.copy_info?.skills.selling_points ?? {};
   return (
     <ImagePromptGenerator
       note={`使用已保存方案资料。${closed ? '' : '图上的文字和商品资料有误时，到“商品方案”修改。'}`}
       closed={closed}
+      doubt={
+        adopted && reason && !closed
+          ? '商品资料改过，核心卖点还没有更新，图上会写旧文字。请先到“商品方案”的“商品文案”处理。'
+          : ''
+      }
       changing={closed || editable ? '' : `${work?.label ?? '商品正在处理'}，请稍候`}
       // What was made of an earlier state of the product would tell something else.
       preview={preview?.product === productState(id) ? preview : null}

@@ -120,8 +120,12 @@ test('the texts say what is true of the whole product, and what the seller wants
 
   const basin = await write({
     name: '搪瓷汤盆',
-    facts: { 材质: '搪瓷', 商品资料: '可以直接放燃气灶上加热。一件代发，联系微信。不能进微波炉。' },
+    facts: {
+      ...{ 材质: '搪瓷', 供应商: '义乌小王' },
+      商品资料: '可以直接放燃气灶上加热。一件代发，联系微信。不能进微波炉。',
+    },
   });
+  assert.doesNotMatch(Object.values(basin).join(), /小王/);
   assert.equal(basin.points, '可以直接放燃气灶上加热 | 材质：搪瓷');
 
   const liner = await write({ name: '鞋柜竹炭包', facts: { 特点: '吸附异味、霉菌、加厚防漏' } });

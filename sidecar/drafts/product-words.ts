@@ -2,6 +2,7 @@ import { factPieces, factSentences, listMembers, withoutBrackets } from '../../c
 import { holdsFor, skuValues } from '../../contract/fact-texts.ts';
 import { EXTREME } from '../../contract/forbidden-words.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
+import { FEATURE_NAME, isForBuyers, isNote } from '../../contract/private-facts.ts';
 
 export type KnownFact = Pick<ProductFact, 'field' | 'value'> & Partial<ProductFact>;
 export type NamedSku = { id: string; value1: string; value2: string };
@@ -81,13 +82,18 @@ export function factsForAll<Fact extends KnownFact>(facts: Fact[], skus: NamedSk
   return facts.filter(fact => !fact.matrix && holdsFor(fact, skus));
 }
 
+/** Under a name of their own, sellers also note who delivers the product. */
+export function isTold(fact: KnownFact): boolean {
+  return topicOf(fact) !== 'feature' || FEATURE_NAME.test(fact.field) || !isNote(fact);
+}
+
 /** The words of the facts that are true of every SKU, those of each topic in the seller's order. */
 export function wordsOf(facts: KnownFact[], skus: NamedSku[]): ProductWord[] {
   const { isOption, isGeneral } = skuNames(skus);
   return factsForAll(facts, skus).flatMap(fact => {
     const topic = topicOf(fact);
-    if (topic === 'notice' || topic === 'paper' || topic === 'other') return [];
-    const pieces = factPieces(fact.value.replace(MORE_AGAINST, '$1'));
+    if (topic === 'notice' || topic === 'paper' || topic === 'other' || !isTold(fact)) return [];
+    const pieces = factPieces(fact.value.replace(MORE_AGAINST, '$1')).filter(isForBuyers);
     const members = pieces.flatMap(piece => membersOf(piece, topic));
     // "横线、方格、空白" is what one can choose from.
     if (members.some(isOption)) return [];
@@ -108,7 +114,7 @@ function membersOf(piece: string, topic: Topic): string[] {
 /** What the seller's own sentences say in short, such as "声音很小". */
 export function wordsOfSentences(text: string, skus: NamedSku[]): ProductWord[] {
   const sentences = factSentences(text.replace(MORE_AGAINST, '$1')).filter(
-    sentence => !LIMIT.test(sentence) && !FOR_NO_BUYER.test(sentence),
+    sentence => !LIMIT.test(sentence) && !FOR_NO_BUYER.test(sentence) && isForBuyers(sentence),
   );
   return sentences
     .flatMap(sentence => sentence.split(/[，,]/))

@@ -2,7 +2,7 @@ import { factPieces, factSentences, fitsLine, listMembers, says } from '../../co
 import { factText } from '../../contract/fact-texts.ts';
 import type { Audience, SellingPoint } from '../../contract/image-suite.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
-import { FEATURE_NAME, isForBuyers, isNote } from '../../contract/private-facts.ts';
+import { FEATURE_NAME, isForBuyers } from '../../contract/private-facts.ts';
 import {
   CLAIMS,
   FOR_NO_BUYER,
@@ -10,6 +10,7 @@ import {
   INGREDIENTS,
   inTurn,
   isRepeated,
+  isTold,
   type NamedSku,
   PLAIN,
   skuNames,
@@ -161,8 +162,6 @@ function peopleOf(users: string): string {
 }
 
 function toldFacts(facts: ProductFact[], skus: NamedSku[]): ProductFact[] {
-  const isTold = (fact: ProductFact) =>
-    topicOf(fact) !== 'feature' || FEATURE_FIELD.test(fact.field) || !isNote(fact);
   return factsForAll(facts, skus)
     .filter(isTold)
     .map(fact => (isForBuyers(factText(fact.value)) ? fact : { ...fact, value: openPart(fact.value) }))

@@ -57,6 +57,8 @@ export const TOLD_WHOLE: ImageRole[] = [
 export const SHOWN_SINGLY: ImageRole[] = ['detail', 'usage', 'structure', 'package'];
 
 export const NAME_FIELD = '商品名称';
+/** Sellers also write "产品名称" and "品名". No image says that the product is called so. */
+const NAME = /[商产]品名|^品名/;
 
 /** What a fact is about. Care and limits are only told, so "储存方法" is no step. */
 export function topicOf(fact: ImageFact): Topic | undefined {
@@ -68,7 +70,7 @@ export function topicOf(fact: ImageFact): Topic | undefined {
   // "适用面料" isn't what the product is made of.
   if (topic === 'material' && fact.field.startsWith('适')) return 'compatibility';
   if (topic === 'steps') return topicOfWays(fact);
-  const isUnseen = isFeature(fact) || fact.field.includes(NAME_FIELD) || FOR_TRADERS.test(fact.field);
+  const isUnseen = isFeature(fact) || NAME.test(fact.field) || FOR_TRADERS.test(fact.field);
   return topic ?? (isUnseen ? undefined : topicOfValue(fact));
 }
 

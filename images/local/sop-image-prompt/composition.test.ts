@@ -105,12 +105,13 @@ const PRICES = { show_price: '是', price_details: '黑的59，白的65' };
 const CASES: [typed: object, expected: RegExp][] = [
   [{ benefits: '三档色温；很小巧' }, /文字：“三档色温”(?:.|\n)*文字：“很小巧”/],
   [{ benefits: '不用接线，灯臂能朝四个方向转，很稳' }, /“不用接线”“灯臂能朝四个方向转”“很稳”/],
+  [{ benefits: '不用接线 很稳' }, /“不用接线”“很稳”/],
   [{ benefits: '灯臂能折叠' }, /“灯臂能折叠”\n照片：01.*、04_照片_灯臂折叠.jpg\n/],
   [{}, /【黑色】\n.*\n.*\n照片：02_照片_O1CN01黑色.jpg\n/],
   [{ spec_notes: '数字照尺寸对照表' }, /屏 尺寸对照表】\n.*\n文字：照“05_资料_尺寸对照表.jpg”抄写/],
   [{ special: '要有一张教怎么装的：拧开，放进去' }, /屏 教怎么装】\n.*\n文字：“拧开”“放进去”/],
   [
-    { special: '第二张字大一点，不要黑底' },
+    { special: '第二张 字大一点 不要黑底' },
     /特别要求：不要黑底\n(?:.|\n)*第 2 张.*\n.*\n.*\n.*\n卖家要求：第二张/,
   ],
   [{ special: '写上几岁用：黑色3岁，白色5岁' }, /“黑色”.*“3岁”(?:.|\n)*“白色”.*“5岁”/],
@@ -146,11 +147,12 @@ test('what is said to a designer is never printed, and the seller learns what no
 });
 
 test('photos are told from a style and from a part of the product', async () => {
-  const dress = draft('连衣裙', ['风格参考.jpg', '正面.jpg']);
-  const { files } = await instruct(dress, brief('main', { main_count: 9 }));
+  const dress = draft('连衣裙', ['风格参考.jpg', '正面.jpg', '报价单.jpg']);
+  const { files, warnings } = await instruct(dress, brief('main', { main_count: 9 }));
   const tasks = files.get(TASKS_FILE) ?? '';
+  assert.match(warnings.join(), /“报价单.jpg”不会交出去/);
   assert.match(tasks, /01_参考图_风格参考.jpg　参考图，只看风格和配色/);
-  assert.doesNotMatch(tasks, /照片：01/);
+  assert.doesNotMatch(tasks, /照片：.*01_|报价单/);
 
   const job = planned({ facts: [['特点', '底板能拆下来']] });
   const [main, white, blue] = job.preparation.attachments ?? [];
@@ -161,6 +163,25 @@ test('photos are told from a style and from a part of the product', async () => 
   assert.match(prompt, /商品以“02_主照片_white.jpg”为准/);
   assert.match(prompt, /文字“底板能拆下来”。照片：02、01。/);
   assert.match(prompt, /SKU图 蓝色 .*照片：02、03。/);
+
+  // Nobody has said which of them shows the white one.
+  const skus = ['黑色', '白色'].map((name): [string, string] => [name, '杯子1个']);
+  const told = await instruct(draft('杯子', ['IMG_1.jpg', 'IMG_2.jpg'], skus), brief('sku'));
+  assert.match(told.prompt, /白色：.*照片：01、02。/);
+});
+
+test('what the seller says of a photo decides what it is used for', async () => {
+  const photos = ['IMG_1.jpg', 'IMG_2.jpg', 'IMG_3.jpg'];
+  for (const photo_notes of [
+    '第1张是正面，第2张是底部吸盘，第3张是包装盒，不要画',
+    '图1正面 图2底部吸盘 图3包装盒别画',
+    '第一张正面第二张吸盘第三张只看颜色',
+  ]) {
+    const wanted = brief('main', { photo_notes, benefits: '吸盘吸得牢' });
+    const { prompt } = await instruct(draft('碗', photos), wanted);
+    assert.match(prompt, /“吸盘吸得牢”。照片：01、02。/, photo_notes);
+    assert.doesNotMatch(prompt, /照片：.*03/, photo_notes);
+  }
 });
 
 test('a long image ends with what buyers have to heed, and facts that say little stand together', async () => {
@@ -183,6 +204,7 @@ test('a planned image keeps its texts and the wish of the seller, and one that w
   };
   const job = planned();
   job.preparation.operation_plan = {
+    ...{ scope: 'full', instruction: '基于本款已确认商品事实生成可执行商品方案；不得补造未确认信息。' },
     adopted: {
       images: [
         { ...image, order: 2, copy: '收纳箱\\n装得下冬被', manual_theme: '放在床尾' },
@@ -196,7 +218,7 @@ test('a planned image keeps its texts and the wish of the seller, and one that w
   assert.match(prompt, /主图 第 1 张 .*按这个想法画：放在床尾。文字“装得下冬被”。照片：03。/);
   assert.match(prompt, /SKU图 白色 大号：文字“白色 大号”“29元”。照片：02。/);
   assert.match(prompt, /SKU图 蓝色 大号：文字“天蓝色”“35元”。照片：03。/);
-  assert.doesNotMatch(prompt, /等资料|其他 35元/);
+  assert.doesNotMatch(prompt, /等资料|其他 35元|特别要求/);
 });
 
 test('only the templates of the program are used', async t => {

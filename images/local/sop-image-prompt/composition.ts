@@ -1,7 +1,7 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { instructionFor, TASKS_FILE } from './instruction.ts';
-import type { ImagePromptMaterial, InstructedJob } from './materials.ts';
+import { COST_SHEET, type ImagePromptMaterial, type InstructedJob } from './materials.ts';
 import { unshownSkus } from './sku-tasks.ts';
 import { type TaskGroup, tasksFor } from './tasks.ts';
 import { tasksText } from './tasks-text.ts';
@@ -51,7 +51,9 @@ export async function compose({
     ['制作指令.txt', prompt],
   ]);
   const unshown = settings.sku_count > 0 ? unshownSkus(product).map(({ name }) => `“${name}”`) : [];
+  const costs = job.local ? job.preparation.attachments.filter(({ name }) => COST_SHEET.test(name)) : [];
   const warnings = [
+    ...costs.map(({ name }) => `“${name}”不会交出去，里面可能有进价。`),
     ...lost.map(text => `“${text}”没有写进指令，做图的人看不到：请写上网址，或把图片加到素材。`),
     ...(unshown.length > 0 ? [`${unshown.join('、')}没有照片，SKU图上只能写字：请添加照片。`] : []),
   ];

@@ -19,6 +19,7 @@ import { readBriefs, saveBrief } from './briefs.ts';
 import { type Composition, compose } from './composition.ts';
 import { documentPlace, requireWritable, saveDocument } from './document-file.ts';
 import { exportFolder, type Instruction } from './export-folder.ts';
+import { TASKS_FILE } from './instruction.ts';
 import { type ImagePromptMaterial, type InstructedJob, listMaterials } from './materials.ts';
 import { settings as validated } from './settings.ts';
 import { locate, type MaterialFolders, requireUnchanged, type SourceFile } from './source-files.ts';
@@ -112,6 +113,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
           ...local_job,
           attachment_fields,
           characters: [...prompt].length,
+          tasks: files.get(TASKS_FILE) ?? '',
           files: [...files.keys()],
           material_count: listed.length,
           warning: [...warnings, listed.length > 0 ? WITH_FILES : WITHOUT_FILES].join(''),

@@ -41,7 +41,9 @@ export interface MaterialSource {
 const PHOTOS = '素材/附件';
 const LISTED = '素材/商品图片';
 /** Only its name tells of a file in a draft what it is for. */
-const STYLE = /参考|^风格/;
+const STYLE = /参考|^风格|同行|竞品|别[人家]/;
+/** It tells what the product costs. */
+export const COST_SHEET = /报价|进价|成本|[价货]单|发票|合同/;
 /** A photographed table. Nobody can draw a product from it, but a wristwatch isn't one. */
 const WRITTEN = /(?<![手钟怀腕秒仪电])表(?:格|[^\p{L}]*\.)|尺[寸码]|参数|截图|说明书|清单|证书|报告/u;
 
@@ -86,10 +88,11 @@ function fileName(number: number, { name, category }: Pick<Listed, 'name' | 'cat
   return `${String(number).padStart(2, '0')}_${[category, stem].filter(Boolean).join('_')}${extension.toLowerCase()}`;
 }
 
-function draftFiles({ preparation: { attachments } }: LocalPromptJob): Listed[] {
-  const showsIt = (name: string) => !STYLE.test(name) && !WRITTEN.test(name);
+function draftFiles({ preparation: { attachments } }: LocalPromptJob): (Listed | null)[] {
+  const showsIt = (name: string) => ![STYLE, WRITTEN, COST_SHEET].some(words => words.test(name));
   const hasPhotos = attachments.some(({ file, name }) => isPicture(file) && showsIt(name));
   return attachments.map(({ id, name, file, sha256 }) => {
+    if (COST_SHEET.test(name)) return null;
     const shows_product = isPicture(file) && (showsIt(name) || !hasPhotos);
     const isStyle = isPicture(file) && !shows_product && STYLE.test(name);
     return {

@@ -4,6 +4,8 @@ import { MEASURE } from '../../../contract/private-facts.ts';
 import type { ImagePromptMaterial } from './materials.ts';
 import { meant } from './named.ts';
 
+/** More of them, nobody looks through for each image. */
+const MOST_UNNAMED = 4;
 /** Sellers call the photo of the whole product so. */
 const WHOLE = /^(?:正面|整体|整件|全貌|全景|全图|主图)/;
 /** Cameras and programs name files so, and not what they show. */
@@ -42,7 +44,19 @@ export function photosNamedIn(text: string, photos: ImagePromptMaterial[]): Imag
 
 /** Of the others, only somebody who looks at them knows what they show. */
 export function isNamed(photo: ImagePromptMaterial): boolean {
-  return !SAYS_NOTHING.test(nameOf(photo)) || Boolean(photo.note);
+  return hasName(photo) || Boolean(photo.note);
+}
+
+export function hasName(photo: ImagePromptMaterial): boolean {
+  return !SAYS_NOTHING.test(nameOf(photo));
+}
+
+/** Those beside the main photo that can show anything. */
+export function unnamedPhotos(photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
+  return generalPhotos(photos)
+    .slice(1)
+    .filter(photo => !isNamed(photo))
+    .slice(0, MOST_UNNAMED);
 }
 
 export function nameOf({ name }: ImagePromptMaterial): string {

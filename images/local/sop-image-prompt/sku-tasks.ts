@@ -5,7 +5,7 @@ import { shownNote } from './extras.ts';
 import { fileNameOf } from './file-names.ts';
 import type { ImagePromptMaterial } from './materials.ts';
 import { wantedSkus } from './named.ts';
-import { isDetail, photosNamedIn } from './photos.ts';
+import { isDetail, photosNamedIn, unnamedPhotos } from './photos.ts';
 import { priceAlone, pricesOf, type ToldPrice, textsIn } from './prices.ts';
 import { themeOf } from './subjects.ts';
 import type { ImageTask, TaskGroup } from './tasks.ts';
@@ -76,7 +76,9 @@ function photosFor(sku: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMate
   const own = ownPhotos(sku, photos);
   // A detail doesn't show the whole product.
   const whole = own.every(isDetail) ? photos.slice(0, 1) : [];
-  return [...new Set([...whole, ...own, ...partsOf(sku, photos)])];
+  // Which of these shows it, only somebody who looks at them knows.
+  const unnamed = own.length === 0 ? unnamedPhotos(photos) : [];
+  return [...new Set([...whole, ...unnamed, ...own, ...partsOf(sku, photos)])];
 }
 
 function ownPhotos({ id }: ToldSku, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {

@@ -5,7 +5,7 @@ import { isFeature } from '../../design/sop-image-director/fact-topics.ts';
 import { isName } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { type ImagePromptMaterial, numberOf } from './materials.ts';
-import { generalPhotos, isNamed, photosNamedIn } from './photos.ts';
+import { photosNamedIn, unnamedPhotos } from './photos.ts';
 import type { ToldProduct } from './told-product.ts';
 
 /** What an image is about. */
@@ -49,9 +49,6 @@ const PICTURES: Partial<Record<ImageRole, string>> = {
 /** For these, the main photo may not show what they are about. */
 const SEARCHED: ImageRole[] = ['material', 'steps', 'package'];
 
-/** Photos of which only somebody who looks at them knows what they show. */
-const MOST_UNNAMED = 4;
-
 /** A longer text is read in several lines. In characters. */
 const LONGEST_IN_ONE = 12;
 /** "上班" is a scene and no headline. */
@@ -89,12 +86,12 @@ function usualSubject(
     const place = `让照片 ${named.map(numberOf).join('、')} 拍到的那一处最显眼`;
     return { picture: picture ?? place, words, photos: [...new Set([...main, ...named])] };
   }
-  const unnamed = generalPhotos(photos).filter(photo => !main.includes(photo) && !isNamed(photo));
+  const unnamed = unnamedPhotos(photos);
   const open = photos.length === 0 || unnamed.length > 0 ? OPEN : UNSEEN;
   return {
     picture: picture ?? (role === 'usage' ? SCENE : open),
     words,
-    photos: [...main, ...unnamed.slice(0, MOST_UNNAMED)],
+    photos: [...main, ...unnamed],
   };
 }
 

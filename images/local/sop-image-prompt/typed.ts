@@ -35,10 +35,17 @@ export const REQUEST = /(?<![不别勿先每][^，,]{0,6})(?:[做加画来出放
 const LOST = /链接|网址|(?:参考|[照像按跟和]).{0,10}(?:上[次回]|以前|之前|店里|那[几张个次])/;
 const ADDRESS = /https?:|www\./;
 const PLACE = /第\s*(?:([一二三四五六七八九十])|(\d+))\s*[张屏]|首[图张屏]|最后一[张屏]/;
+const PLACES = new RegExp(PLACE, 'g');
+/** "第1张是正面，第2张是底部" is about two photos, and "第1张和第2张是正面" is one sentence. */
+const NEXT_PHOTO = /[，,](?=\s?(?:第\s?[一二三四五六七八九十\d]+|最后一)\s?张)/;
+/** "第1张正面第2张底部". */
+const NEXT_AT_ONCE = /(?<![和与跟、到至照像按比看考用])\s?(?=第[一二三四五六七八九十\d]+张)/;
+/** "图1" is the first photo, but "参考图1" isn't. */
+const PHOTO = /(?<!\p{Script=Han})图\s*([一二三四五六七八九十]|\d+)/gu;
 /** Nobody says more of their photos, and each is compared with all of them. */
 const MOST_NOTES = 100;
-/** What the program asks for when the seller doesn't say anything. */
-const USUAL_PLAN = /^根据已确认商品事实/;
+/** What the program asks for when the seller doesn't say anything, on the page and in a local program. */
+const USUAL_PLAN = /^(?:根据|基于本款)已确认商品事实/;
 
 export function sortTyped(
   settings: ImagePromptSettings,
@@ -91,7 +98,8 @@ function isSaid(text: string): boolean {
 
 /** A text for images, and what was said to whoever draws. Of "别写这个", nobody needs to know what it was. */
 function parted(text = ''): [open: string, said: string[]] {
-  if (!isSaid(text)) return [text, []];
+  // "显瘦 不挑身材 透气"
+  if (!isSaid(text)) return [/[，,、；;。\n]/.test(text) ? text : text.split(BETWEEN_WISHES).join('，'), []];
   const pieces = factSentences(text).flatMap(sentence => sentence.split(/[，,\s]+/));
   return [
     pieces.filter(piece => !isSaid(piece)).join('；'),
@@ -99,10 +107,13 @@ function parted(text = ''): [open: string, said: string[]] {
   ];
 }
 
+/** Many sellers type a blank in place of a comma. In "第3张 放餐椅上", it is none. */
+const BETWEEN_WISHES = /[，,]|(?<![张屏图])(?<=\p{Script=Han})\s+(?=\p{Script=Han})/u;
+
 /** What follows a colon belongs together. */
 function piecesOf(text: string): string[] {
   return factSentences(text).flatMap(sentence =>
-    sentence.includes('：') ? sentence : sentence.split(/[，,]/),
+    sentence.includes('：') ? sentence : sentence.split(BETWEEN_WISHES),
   );
 }
 
@@ -135,13 +146,15 @@ function sortNotes(
   materials: ImagePromptMaterial[] = [],
 ): { notes: Typed['notes']; rest: string } {
   const notes = new Map<string, string>();
-  const sentences = factSentences(text);
+  const sentences = factSentences(text.replace(PHOTO, '第$1张'))
+    .flatMap(sentence => sentence.split(NEXT_PHOTO))
+    .flatMap(part => (part.startsWith('第') ? part.split(NEXT_AT_ONCE) : part));
   const rest = sentences.filter((sentence, index) => {
     if (index >= MOST_NOTES) return true;
-    const place = placeIn(sentence);
+    const places = [...sentence.matchAll(PLACES)].map(([place]) => placeIn(place));
     const counted = materials.filter(
       (material, at) =>
-        Number(numberOf(material)) === place + 1 || (place === Infinity && !materials[at + 1]),
+        places.includes(Number(numberOf(material)) - 1) || (places.includes(Infinity) && !materials[at + 1]),
     );
     const meant = counted.length > 0 ? counted : photosNamedIn(sentence, materials);
     for (const { id } of meant) notes.set(id, [notes.get(id), sentence].filter(Boolean).join('；'));

@@ -71,10 +71,18 @@ export function LongText({ label, example, value, disabled, maxLength, rows = 1,
 
 type FieldProps = BriefFields & { field: AskedText };
 
-export function BriefText({ field, mode, values, change, locked }: FieldProps) {
+export function BriefText({
+  field,
+  mode,
+  values,
+  change,
+  locked,
+  ...others
+}: FieldProps & { example?: string }) {
   return (
     <LongText
       {...textsOf(field, mode)}
+      {...others}
       value={values[field] ?? ''}
       disabled={locked}
       send={text => change({ [field]: text })}

@@ -29,6 +29,8 @@ interface Props extends BriefFields {
 
 type SectionParts = [name: string, summary: Summary, content: ReactNode];
 
+/** What was planned stays on the images, whatever the seller types here. */
+const OF_PRODUCT = '这里只能补充；方案里已有的文字到“商品方案”修改';
 const NUMERALS = ['一', '二', '三', '四', '五', '六'];
 
 /** Everything that the seller can say to whoever draws the images. Most of it may be left open. */
@@ -43,7 +45,7 @@ export function ImageBriefForm({ local, attachments, ...fields }: Props) {
       <>
         {local ? <LocalFields {...fields} local={local} /> : mode !== 'sku' && text('name')}
         {mode !== 'sku' && [text('audience'), text('usage'), text('problem')]}
-        {text('benefits')}
+        {local ? text('benefits') : <BriefText {...fields} field="benefits" example={OF_PRODUCT} />}
         {text('appearance')}
       </>,
     ],
@@ -95,7 +97,7 @@ function LocalFields({ mode, locked, local }: BriefFields & { local: NonNullable
       {asksFor('sku', mode) && (
         <LongText
           label="SKU"
-          example="每行一个SKU：规格｜实际供货内容或数量"
+          example="每行一个SKU：规格｜实际供货内容或数量，例如：蓝色 640ml｜饭盒1个"
           rows={2}
           maxLength={LONGEST_BRIEF_TEXT}
           value={values.sku_text}
