@@ -153,36 +153,23 @@ export function Choices({ field, values, change, locked }: BriefFields & { field
   ));
 }
 
-interface OneOfProps<Option extends string> {
+interface OneOfProps {
   label: string;
-  options: readonly Option[];
-  value: Option;
+  options: readonly string[];
+  value: string;
   disabled: boolean;
-  choose(option: Option): void;
-  /** More fields in its row. */
-  children?: ReactNode;
+  choose(option: string): void;
 }
 
-/** A row in which one of a few answers is chosen. */
-export function OneOf<Option extends string>({
-  label,
-  options,
-  value,
-  disabled,
-  choose,
-  children,
-}: OneOfProps<Option>) {
+export function OneOf({ label, options, value, disabled, choose }: OneOfProps) {
   return (
-    <FieldRow label={label}>
-      <Radio.Group
-        aria-label={label}
-        options={[...options]}
-        value={value}
-        disabled={disabled}
-        onChange={({ target }) => choose(target.value)}
-      />
-      {children}
-    </FieldRow>
+    <Radio.Group
+      aria-label={label}
+      options={[...options]}
+      value={value}
+      disabled={disabled}
+      onChange={({ target }) => choose(target.value)}
+    />
   );
 }
 

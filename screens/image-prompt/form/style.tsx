@@ -41,28 +41,34 @@ export function Style(fields: BriefFields) {
         {!isAll && <ShortText {...fields} field="arrangement" />}
       </FieldRow>
       {isAll && <Arrangement {...fields} />}
-      <OneOf
-        label="是否写产品名称"
-        options={NO_OR_YES}
-        value={values.show_name}
-        disabled={locked}
-        choose={show_name => change({ show_name })}
-      />
-      <OneOf
-        label="是否展示价格"
-        options={NO_OR_YES}
-        value={values.show_price}
-        disabled={locked}
-        choose={show_price => change({ show_price })}
-      />
+      <FieldRow label="是否写产品名称">
+        <OneOf
+          label="是否写产品名称"
+          options={NO_OR_YES}
+          value={values.show_name}
+          disabled={locked}
+          choose={option => change({ show_name: option === '是' ? '是' : '否' })}
+        />
+      </FieldRow>
+      <FieldRow label="是否展示价格">
+        <OneOf
+          label="是否展示价格"
+          options={NO_OR_YES}
+          value={values.show_price}
+          disabled={locked}
+          choose={option => change({ show_price: option === '是' ? '是' : '否' })}
+        />
+      </FieldRow>
       {values.show_price === '是' && <BriefText {...fields} field="price_details" />}
-      <OneOf
-        label="数量说明"
-        options={BRIEF_OPTIONS.quantity_mode}
-        value={values.quantity_mode}
-        disabled={locked}
-        choose={quantity_mode => change({ quantity_mode })}
-      />
+      <FieldRow label="数量说明">
+        <OneOf
+          label="数量说明"
+          options={BRIEF_OPTIONS.quantity_mode}
+          value={values.quantity_mode}
+          disabled={locked}
+          choose={option => change({ quantity_mode: option === '不写' ? '不写' : '指定文字' })}
+        />
+      </FieldRow>
       {values.quantity_mode === '指定文字' && <BriefText {...fields} field="quantity_text" />}
       <FieldRow label="整套统一">
         <Checkbox
@@ -88,15 +94,16 @@ function SkuColors(fields: BriefFields) {
   const { values, change, locked } = fields;
   const isSame = values.sku_color === SAME_AS_MAIN;
   return (
-    <OneOf
-      label="SKU图配色"
-      options={[SAME_AS_MAIN, OTHER_COLORS]}
-      value={isSame ? SAME_AS_MAIN : OTHER_COLORS}
-      disabled={locked}
-      choose={option => change({ sku_color: option === SAME_AS_MAIN ? SAME_AS_MAIN : '' })}
-    >
+    <FieldRow label="SKU图配色">
+      <OneOf
+        label="SKU图配色方式"
+        options={[SAME_AS_MAIN, OTHER_COLORS]}
+        value={isSame ? SAME_AS_MAIN : OTHER_COLORS}
+        disabled={locked}
+        choose={option => change({ sku_color: option === SAME_AS_MAIN ? SAME_AS_MAIN : '' })}
+      />
       {!isSame && <ShortText {...fields} field="sku_color" />}
-    </OneOf>
+    </FieldRow>
   );
 }
 
@@ -105,13 +112,18 @@ function Arrangement(fields: BriefFields) {
   const { values, change, locked } = fields;
   const { arrangement_mode } = values;
   return (
-    <OneOf
-      label="主图与详情图陈列"
-      options={BRIEF_OPTIONS.arrangement_mode}
-      value={arrangement_mode}
-      disabled={locked}
-      choose={arrangement_mode => change({ arrangement_mode })}
-    >
+    <FieldRow label="主图与详情图陈列">
+      <OneOf
+        label="主图与详情图陈列"
+        options={BRIEF_OPTIONS.arrangement_mode}
+        value={arrangement_mode}
+        disabled={locked}
+        choose={option =>
+          change({
+            arrangement_mode: BRIEF_OPTIONS.arrangement_mode.find(known => known === option),
+          })
+        }
+      />
       {arrangement_mode === '相同' && <ShortText {...fields} field="arrangement" />}
       {arrangement_mode === '不同' && (
         <>
@@ -119,6 +131,6 @@ function Arrangement(fields: BriefFields) {
           <ShortText {...fields} field="detail_arrangement" />
         </>
       )}
-    </OneOf>
+    </FieldRow>
   );
 }
