@@ -68,7 +68,7 @@ export function ImagePromptGenerator({ note, closed = '', changing = '', doubt, 
             change={open.change}
             local={draft ? { values: local, change: open.changeLocal } : undefined}
             locked={reason !== ''}
-            attachments={materials}
+            materials={materials}
           />
         </div>
       </div>

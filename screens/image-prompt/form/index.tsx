@@ -24,7 +24,7 @@ interface Props extends BriefFields {
   /** Only of a draft without a product: what stands in the product's place. */
   local?: { values: LocalForm; change(part: Partial<LocalForm>): void };
   /** The photos, with the button that adds some. */
-  attachments: ReactNode;
+  materials: ReactNode;
 }
 
 type SectionParts = [name: string, summary: Summary, content: ReactNode];
@@ -34,7 +34,7 @@ const OF_PRODUCT = '这里只能补充；方案里已有的文字到“商品方
 const NUMERALS = ['一', '二', '三', '四', '五', '六'];
 
 /** Everything that the seller can say to whoever draws the images. Most of it may be left open. */
-export function ImageBriefForm({ local, attachments, ...fields }: Props) {
+export function ImageBriefForm({ local, materials, ...fields }: Props) {
   const { mode, values } = fields;
   const text = (field: AskedText) => <BriefText key={field} {...fields} field={field} />;
   const skus: SectionParts = ['SKU资料', skuSummary(values), [text('specifications'), text('contents')]];
@@ -58,7 +58,7 @@ export function ImageBriefForm({ local, attachments, ...fields }: Props) {
         {text('spec_notes')}
         {text('reference_notes')}
         <FieldRow label="照片与资料">
-          <div className="image-brief-materials">{attachments}</div>
+          <div className="image-brief-materials">{materials}</div>
         </FieldRow>
       </>,
     ],
