@@ -81,7 +81,6 @@ export const BRIEF_LABELS = {
 /** The other texts of a brief. */
 export const BRIEF_TEXTS = [
   'name',
-  'supplement',
   'color',
   'arrangement',
   'special',
@@ -109,7 +108,6 @@ export const sharedKeys = [
   'photo_notes',
   'spec_notes',
   'reference_notes',
-  'supplement',
 ] as const satisfies BriefText[];
 
 /** What the page fills in from a planned product. */

@@ -58,16 +58,11 @@ export function create(root: string): LocalDrafts {
     if (fresh) return begin();
     const current = await readJson(pointer, { limit: LARGEST_RECORD }).catch(unlessDamaged);
     if (current === undefined) return begin();
-    const id = isRecord(current) ? current.id : undefined;
-    if (!isDraftId(id)) {
-      const kept = basename(await keepDamagedFile(pointer));
-      return { ...(await begin()), notice: `上次打开的草稿找不到了，已新建一份。损坏的记录已保留：${kept}` };
-    }
-    const path = recordOf(id);
-    const job = await readJson(path, { limit: LARGEST_RECORD }).catch(unlessDamaged);
+    const id = isRecord(current) && isDraftId(current.id) ? current.id : '';
+    const job = id && (await readJson(recordOf(id), { limit: LARGEST_RECORD }).catch(unlessDamaged));
     if (isDraft(job, id)) return job;
-    if (job === undefined) return { ...(await begin()), notice: '上次的草稿已不在电脑上，已新建一份' };
-    const kept = await keepDamagedFile(path);
+    if (!id || job === undefined) return { ...(await begin()), notice: '找不到上次的草稿，已新建一份' };
+    const kept = await keepDamagedFile(recordOf(id));
     return { ...(await begin()), notice: `上次的草稿已损坏，无法打开，已新建一份。原文件已保留：${kept}` };
   }
 

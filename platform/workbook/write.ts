@@ -1,5 +1,4 @@
-import { buffer } from 'node:stream/consumers';
-import { ZipFile } from 'yazl';
+import { officePackage, xmlText } from '../office-package.ts';
 
 export interface SheetContent {
   name: string;
@@ -62,7 +61,7 @@ ${parts.map(({ name }) => `<Override PartName="/xl/worksheets/${name}" ContentTy
 <Relationship Id="rId1" Type="${RELATIONS}/officeDocument" Target="xl/workbook.xml"/>
 </Relationships>`,
     'xl/workbook.xml': `<workbook xmlns="${MAIN}" xmlns:r="${RELATIONS}"><sheets>
-${parts.map(({ id, sheet }, index) => `<sheet name="${escaped(sheet.name)}" sheetId="${index + 1}" r:id="${id}"/>`).join('\n')}
+${parts.map(({ id, sheet }, index) => `<sheet name="${xmlText(sheet.name)}" sheetId="${index + 1}" r:id="${id}"/>`).join('\n')}
 </sheets></workbook>`,
     'xl/_rels/workbook.xml.rels': `<Relationships xmlns="${PACKAGE}/relationships">
 ${parts.map(({ id, name }) => `<Relationship Id="${id}" Type="${RELATIONS}/worksheet" Target="worksheets/${name}"/>`).join('\n')}
@@ -71,17 +70,7 @@ ${parts.map(({ id, name }) => `<Relationship Id="${id}" Type="${RELATIONS}/works
     'xl/styles.xml': STYLE_SHEET,
     ...Object.fromEntries(parts.map(({ name, sheet }) => [`xl/worksheets/${name}`, sheetXml(sheet)])),
   };
-  const zip = new ZipFile();
-  const options = { mtime: new Date(2026, 0, 1), forceDosTimestamp: true, compress: false };
-  for (const [name, xml] of Object.entries(files)) {
-    zip.addBuffer(
-      Buffer.from(`<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${xml}`),
-      name,
-      options,
-    );
-  }
-  zip.end();
-  return buffer(zip.outputStream);
+  return officePackage(Object.entries(files));
 }
 
 function sheetXml({ columns, rows, frozenRows }: SheetContent): string {
@@ -111,7 +100,7 @@ ${choices.length > 0 ? `<dataValidations count="${choices.length}">${choices.joi
 function choicesXml(choices: string[], range: string): string {
   return `<dataValidation type="list" allowBlank="1" showErrorMessage="1" sqref="${range}"
 errorTitle="请从列表选择" error="请点单元格右边的箭头，从列表中选择">
-<formula1>"${escaped(choices.join(','))}"</formula1></dataValidation>`;
+<formula1>"${xmlText(choices.join(','))}"</formula1></dataValidation>`;
 }
 
 function rowXml(
@@ -130,14 +119,10 @@ function cellXml(reference: string, cell: string | number, style = STYLES.text):
   const at = `r="${reference}" s="${style}"`;
   if (cell === '') return `<c ${at}/>`;
   if (typeof cell === 'number') return `<c ${at}><v>${cell}</v></c>`;
-  return `<c ${at} t="inlineStr"><is><t xml:space="preserve">${escaped(cell)}</t></is></c>`;
+  return `<c ${at} t="inlineStr"><is><t xml:space="preserve">${xmlText(cell)}</t></is></c>`;
 }
 
 /** Sheets with more than 26 columns aren't written. */
 function columnName(column: number): string {
   return String.fromCharCode(65 + column);
-}
-
-function escaped(text: string): string {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('"', '&quot;');
 }

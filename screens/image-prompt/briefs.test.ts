@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type BriefJob, imageBriefDefaults, imageBriefForMode, mergeSavedBrief } from './briefs.ts';
+import { type BriefJob, imageBriefForMode, mergeSavedBrief } from './briefs.ts';
 
 const image = (kind: string, waits = false) => ({ kind, ...(waits && { needs_input: '缺少尺寸' }) });
 const job = {
@@ -15,7 +15,7 @@ const job = {
 } as unknown as BriefJob;
 
 test('a first brief asks for the planned images that can be made', () => {
-  const { main_count, detail_height } = imageBriefDefaults(job, 'all');
+  const { main_count, detail_height } = imageBriefForMode(job, 'all');
   assert.deepEqual([main_count, detail_height], [1, 2000]);
   const sku = imageBriefForMode(job, 'sku', { color: '标题蓝色' });
   assert.deepEqual([sku.main_count, sku.sku_count, sku.sku_color], [0, 1, '标题蓝色']);

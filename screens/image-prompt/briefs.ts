@@ -28,43 +28,31 @@ export function isOwnDraft(job: BriefJob): job is LocalPromptJob {
   return 'local' in job;
 }
 
-/** What is known of the product already. What whoever draws can decide is left open. */
+/** What is known of the product already. Whoever draws decides what is left open. */
 export function imageBriefDefaults(job: BriefJob, mode: BriefMode = 'main'): ImagePromptSettings {
-  const count = (kind: ImageKind) =>
-    isOwnDraft(job)
-      ? 0
-      : (plannedImages(job).images ?? []).filter(image => image.kind === kind && !isWaiting(image)).length;
-  const isDetail = mode === 'detail';
+  const planned = isOwnDraft(job) ? [] : (plannedImages(job).images ?? []).filter(image => !isWaiting(image));
+  const count = (kind: ImageKind) => planned.filter(image => image.kind === kind).length;
   return {
-    entry_mode: mode,
-    form_version: 2,
-    include_detail: isDetail,
+    ...{ entry_mode: mode, form_version: 2, include_detail: asksFor('detail', mode) },
     ...{ name: job.preparation.name ?? '', benefits: benefitsOf(job) },
     // The instruction has the product's SKUs by itself. A copy of them would stay as it is when they change.
     ...{ specifications: '', contents: '' },
     ...{ usage: '', problem: '', appearance: '', audience: '', restrictions: '' },
     ...{ platform: '拼多多', format: IMAGE_FILE_FORMATS[0], style: STYLE_LEFT_OPEN },
-    main_count: isDetail ? 0 : count('main') || USUAL_MAIN_IMAGES,
+    main_count: asksFor('main', mode) ? count('main') || USUAL_MAIN_IMAGES : 0,
     ...{ width: USUAL_SIDE, height: USUAL_SIDE },
-    sku_count: isDetail ? 0 : 1,
+    sku_count: asksFor('sku', mode) ? 1 : 0,
     ...{ sku_width: USUAL_SIDE, sku_height: USUAL_SIDE },
-    sets: 1,
-    detail_width: USUAL_DETAIL.width,
+    ...{ sets: 1, detail_width: USUAL_DETAIL.width },
     detail_height: USUAL_DETAIL.height * (count('detail') || 1),
-    slice_height: isDetail ? USUAL_DETAIL.height : 0,
+    // A listing takes the parts of the long image.
+    slice_height: USUAL_DETAIL.height,
     ...{ color: '', sku_color: SAME_AS_MAIN, common_color: false, common_layout: false },
     ...{ display_types: [LEFT_OPEN], stagger: [LEFT_OPEN], angles: [LEFT_OPEN] },
     ...{ display_count: '', display_angles: '', arrangement: '', arrangement_mode: LEFT_OPEN },
     ...{ show_name: '否', show_price: '否', quantity_mode: '不写' },
-    ...{ supplement: '', special: '' },
+    special: '',
   };
-}
-
-/** The selling points stand in the listing, so each of them was checked. */
-function benefitsOf(job: BriefJob): string {
-  return isOwnDraft(job)
-    ? ''
-    : (currentCopyValue('selling_points', job) ?? []).map(({ text }) => text).join('；');
 }
 
 /** A brief of this kind: what was saved, and for the rest what is known of the product. */
@@ -76,16 +64,17 @@ export function imageBriefForMode(
   const brief = { ...imageBriefDefaults(job, mode), ...saved };
   return {
     ...brief,
-    entry_mode: mode,
-    include_detail: asksFor('detail', mode),
-    main_count: asksFor('main', mode) ? brief.main_count || USUAL_MAIN_IMAGES : 0,
-    sku_count: asksFor('sku', mode) ? brief.sku_count || 1 : 0,
     // There are no main images whose colours they could have.
-    ...(mode === 'sku' && brief.sku_color === SAME_AS_MAIN && { sku_color: brief.color ?? '' }),
-    // A listing takes the parts of the long image, as in a brief for it alone.
-    ...(mode === 'all' && saved.slice_height === undefined && { slice_height: USUAL_DETAIL.height }),
-    ...(mode === 'detail' && !brief.detail_color && { detail_color: brief.color ?? '' }),
+    ...(mode === 'sku' && brief.sku_color === SAME_AS_MAIN && { sku_color: brief.color }),
+    ...(mode === 'detail' && !brief.detail_color && { detail_color: brief.color }),
   };
+}
+
+/** The selling points stand in the listing, so each of them was checked. */
+function benefitsOf(job: BriefJob): string {
+  return isOwnDraft(job)
+    ? ''
+    : (currentCopyValue('selling_points', job) ?? []).map(({ text }) => text).join('；');
 }
 
 /** What describes the product is the same in all of its briefs. Only a brief for SKU images can tell more of the SKUs. */

@@ -115,8 +115,6 @@ export function createOpenBrief(ask: Ask): OpenBrief {
   let inTurn = oneAtATime();
   /** The brief as it would begin now, from what is known of the product. */
   let filled: ImagePromptSettings | null = null;
-  /** What was sent for the draft in saves without an answer. One of them may be stored. */
-  let unanswered: LocalForm[] = [];
 
   /** One action at a time. Answers undefined when it has failed. */
   async function run<T>(work: string, action: () => Promise<T>): Promise<T | undefined> {
@@ -159,13 +157,15 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     change(NOTHING_OPEN);
     if (!mode) return;
     try {
-      const job = subject === OWN_DRAFT ? await readDraft(fresh) : await readProduct(subject);
+      const job =
+        subject === OWN_DRAFT
+          ? await instruct({ action: 'local_load', fresh }, READ_LIMIT)
+          : await readProduct(subject);
       const { modes, shared, notice } = await instruct({ action: 'load', id: job.id }, READ_LIMIT);
       if (!isNewest()) return;
       // The first brief of another kind begins with the colours of the main images.
       const saved = modes[mode] ?? { color: modes.main?.color ?? '' };
       const brief = imageBriefForMode(job, mode, mergeSavedBrief(saved, shared, mode));
-      unanswered = [];
       filled = imageBriefForMode(job, mode);
       if (isOwnDraft(job)) change({ draft: job, local: typedIn(job) });
       const text = [isOwnDraft(job) && job.notice, notice].filter(Boolean).join('；');
@@ -193,9 +193,8 @@ export function createOpenBrief(ask: Ask): OpenBrief {
   function shownBrief() {
     const { mode, subject, draft, local, brief } = state();
     if (!mode || !brief) throw new Error('制作要求还没有读取，请稍候');
-    const settings = { ...brief, ...(draft && { name: local.name }) };
     return {
-      ...{ id: draft?.id ?? subject, mode, settings },
+      ...{ id: draft?.id ?? subject, mode, settings: brief },
       filled_in: FILLED_IN.filter(key => brief[key] === filled?.[key]),
       ...(draft && { local, local_revision: draft.revision }),
     };
@@ -205,12 +204,9 @@ export function createOpenBrief(ask: Ask): OpenBrief {
   async function send<A extends 'draft' | 'preview'>(action: A, limit: TimeLimit) {
     const { brief, local, draft } = state();
     try {
-      if (draft) unanswered.push(local);
       const answer = await answerOf(instruct<'draft' | 'preview'>({ action, ...shownBrief() }, limit));
-      const { local_job } = answer;
-      unanswered = [];
       change({ stored: brief });
-      if (local_job && draft) takeDraft(local_job, local);
+      if (answer.local_job) takeDraft(answer.local_job, local);
       return answer;
     } catch (failure) {
       if (!draft || state().draft !== draft || !(await hasArrived(draft))) throw failure;
@@ -224,8 +220,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
    */
   async function hasArrived(draft: LocalPromptJob): Promise<boolean> {
     const stored = await answerOf(instruct({ action: 'local_load' }, READ_LIMIT).catch(() => null));
-    const isOurs = [typedIn(draft), ...unanswered].some(known => stored && isStoredIn(stored, known));
-    if (stored?.id !== draft.id || stored.revision <= draft.revision || !isOurs) return false;
+    if (stored?.id !== draft.id || stored.revision <= draft.revision) return false;
     change({ draft: stored });
     return true;
   }
@@ -261,10 +256,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
 
   async function copy(): Promise<void> {
     const { prompt = '', characters = 0 } = state().preview ?? {};
-    await actOnPreview(async shown => {
-      const held = await instruct({ action: 'validate', ...shown }, PREVIEW_LIMIT);
-      if (held.prompt !== prompt) throw new Error('指令已经改变，请重新生成指令');
-    });
+    await actOnPreview(shown => instruct({ action: 'validate', ...shown }, PREVIEW_LIMIT));
     await navigator.clipboard.writeText(prompt);
     const copied = await navigator.clipboard.readText();
     if (copied.replace(/\r\n?/g, '\n') !== prompt)
@@ -372,7 +364,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
   };
 }
 
-export function hasEdits({ stored, brief, draft, local }: BriefState): boolean {
+function hasEdits({ stored, brief, draft, local }: BriefState): boolean {
   return brief !== stored || (draft !== null && !isStoredIn(draft, local));
 }
 
@@ -390,12 +382,6 @@ function typedIn({ preparation, sku_text }: LocalPromptJob): LocalForm {
 /** Blanks around a text aren't stored. */
 function isStoredIn(draft: LocalPromptJob, { name, sku_text }: LocalForm): boolean {
   return draft.preparation.name === name.trim() && draft.sku_text === sku_text.trim();
-}
-
-async function readDraft(fresh: boolean): Promise<LocalPromptJob> {
-  const draft = await instruct({ action: 'local_load', ...(fresh && { fresh }) }, READ_LIMIT);
-  if (!draft) throw new Error('未返回草稿');
-  return draft;
 }
 
 async function readProduct(id: string): Promise<BriefJob> {

@@ -2,7 +2,6 @@ import { basename, join } from 'node:path';
 import {
   type BriefMode,
   FILLED_IN,
-  hiddenKeys,
   type ImagePromptSettings,
   type SavedBriefs,
   sharedKeys,
@@ -50,17 +49,15 @@ export async function saveBrief(
 ): Promise<void> {
   const { modes, shared } = await readBriefs(folder);
   const { entry_mode: mode } = settings;
-  const kept = chosenFrom(modes[mode] ?? {}, hiddenKeys[mode]);
   const left = FILLED_IN.filter(key => Array.isArray(filled_in) && filled_in.includes(key));
   const leftInAll = sharedKeys.filter(key => left.some(other => other === key));
   const others = Object.entries(modes).map(([mode, saved]) => [mode, without(saved, leftInAll)]);
-  const typed = without(settings, left);
-  const brief = { ...kept, ...typed };
+  const brief = without(settings, left);
   const record: BriefsFile = {
     mode,
     settings: brief,
     modes: { ...Object.fromEntries(others), [mode]: brief },
-    shared: { ...without(shared, leftInAll), ...chosenFrom(typed, sharedKeys) },
+    shared: { ...without(shared, leftInAll), ...chosenFrom(brief, sharedKeys) },
     layout_version: 1,
   };
   await replaceFile(fileIn(folder), JSON.stringify(record));

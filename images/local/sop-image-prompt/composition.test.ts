@@ -79,7 +79,14 @@ test('what the seller types stays as it is', async () => {
 test('the longest text holds up nobody', async () => {
   const began = performance.now();
   const notes = '白色照那张；'.repeat(16_000);
-  for (const text of ['长'.repeat(100_000), `白${' '.repeat(99_998)}色`, '和'.repeat(100_000), notes])
+  const counted = `第一张${'1'.repeat(90_000)}`;
+  for (const text of [
+    '长'.repeat(100_000),
+    `白${' '.repeat(99_998)}色`,
+    '和'.repeat(100_000),
+    notes,
+    counted,
+  ])
     await instruct(
       planned(),
       brief('all', { contents: text, appearance: text, special: text, photo_notes: text }),
@@ -107,6 +114,8 @@ const CASES: [typed: object, expected: RegExp][] = [
   [{ benefits: '不用接线，灯臂能朝四个方向转，很稳' }, /“不用接线”“灯臂能朝四个方向转”“很稳”/],
   [{ benefits: '不用接线 很稳' }, /“不用接线”“很稳”/],
   [{ benefits: '灯臂能折叠' }, /“灯臂能折叠”\n照片：01.*、04_照片_灯臂折叠.jpg\n/],
+  // What all of them deliver needs no SKU beside it.
+  [{}, /屏 包装清单】\n.*\n文字：“台灯1个”“灯泡1个”\n/],
   [{}, /【黑色】\n.*\n.*\n照片：02_照片_O1CN01黑色.jpg\n/],
   [{ spec_notes: '数字照尺寸对照表' }, /屏 尺寸对照表】\n.*\n文字：照“05_资料_尺寸对照表.jpg”抄写/],
   [{ special: '要有一张教怎么装的：拧开，放进去' }, /屏 教怎么装】\n.*\n文字：“拧开”“放进去”/],

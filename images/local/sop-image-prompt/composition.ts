@@ -1,11 +1,11 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { instructionFor, TASKS_FILE } from './instruction.ts';
-import { COST_SHEET, type ImagePromptMaterial, type InstructedJob } from './materials.ts';
+import { COST_SHEET, type ImagePromptMaterial, type InstructedJob, listMaterials } from './materials.ts';
 import { unshownSkus } from './sku-tasks.ts';
 import { type TaskGroup, tasksFor } from './tasks.ts';
 import { tasksText } from './tasks-text.ts';
-import { filledTemplate, type TemplateKind } from './templates.ts';
+import { filledTemplate, readTemplate } from './templates.ts';
 import { type ToldProduct, tellProduct, withoutPrivate } from './told-product.ts';
 import { type Brief, sortTyped } from './typed.ts';
 import { backgroundOf, type Wish, wishesOf } from './wishes.ts';
@@ -16,24 +16,18 @@ export interface Composition {
   attachment_fields: string[];
   /** The text files that go with it, by their names. */
   files: Map<string, string>;
+  materials: ImagePromptMaterial[];
   /** What the seller should add before somebody draws the images. */
   warnings: string[];
 }
 
-interface Input {
-  job: InstructedJob;
-  materials: ImagePromptMaterial[];
-  settings: ImagePromptSettings;
-  readTemplate(kind: TemplateKind): Promise<string>;
-}
-
 /** An instruction with everything that belongs to it. Read alone, it leaves nothing to ask. */
-export async function compose({
-  job,
-  materials,
-  settings: typed,
-  readTemplate,
-}: Input): Promise<Composition> {
+export async function compose(
+  job: InstructedJob,
+  typed: ImagePromptSettings,
+  resources: string,
+): Promise<Composition> {
+  const materials = listMaterials(job);
   const open = { ...typed, benefits: withoutPrivate(job, typed.benefits ?? '') };
   const { brief: settings, notes, lost } = sortTyped(open, job, materials);
   const product = tellProduct(job, materials, settings, notes);
@@ -41,8 +35,8 @@ export async function compose({
   const groups = tasksFor(product, settings);
   const wishes = wishesOf(settings, product);
   const { prompt, left } = instructionFor(product, groups, [...wishes, ...backgroundOf(settings)], settings);
-  const detail = settings.include_detail ? await readTemplate('detail') : '';
-  const rules = filledTemplate(await readTemplate('main'), detail, settings);
+  const detail = settings.include_detail ? await readTemplate(resources, 'detail') : '';
+  const rules = filledTemplate(await readTemplate(resources, 'main'), detail, settings);
   const files = new Map([
     [TASKS_FILE, tasksText(product, groups, wishes, settings, rules)],
     ['商品资料.json', JSON.stringify(productRecord(product, groups, wishes), null, 2)],
@@ -57,7 +51,7 @@ export async function compose({
     ...lost.map(text => `“${text}”没有写进指令，做图的人看不到：请写上网址，或把图片加到素材。`),
     ...(unshown.length > 0 ? [`${unshown.join('、')}没有照片，SKU图上只能写字：请添加照片。`] : []),
   ];
-  return { prompt, attachment_fields: left, files, warnings };
+  return { prompt, attachment_fields: left, files, materials, warnings };
 }
 
 /** For tools. What the seller didn't choose stays out. */

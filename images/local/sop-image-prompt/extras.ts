@@ -1,7 +1,7 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
 import { generalPhotos, isNamed, photosNamedIn } from './photos.ts';
-import { pricesIn, priceWithNames, type ToldPrice } from './prices.ts';
+import { priceWithNames, type ToldPrice } from './prices.ts';
 import type { Subject } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
 import type { Brief, PlacedWish } from './typed.ts';
@@ -57,13 +57,6 @@ function photosFor({ text }: PlacedWish, photos: ToldProduct['photos']): ToldPro
   const named = photosNamedIn(text, photos);
   const isOpen = named.length === 0 && SHOWN.test(text);
   return isOpen ? generalPhotos(photos).filter(photo => !isNamed(photo)) : named;
-}
-
-export function shownPrices(
-  { skus }: ToldProduct,
-  { show_price, price_details = '' }: ImagePromptSettings,
-): ToldPrice[] {
-  return show_price === '是' ? pricesIn(price_details, skus) : [];
 }
 
 /** What stands on every image with words. Nobody could read a long text there. */

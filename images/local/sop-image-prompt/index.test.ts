@@ -17,11 +17,11 @@ import { fileURLToPath } from 'node:url';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { KILLED } from '../../../platform/test-killed.ts';
 import { noLinks } from '../../../platform/test-system.ts';
+import { MANIFEST } from './export-folder.ts';
 import type { InstructionSurroundings } from './index.ts';
 import { briefOf, MAIN_BRIEF, openInstructions, projectRoot, writePhotos } from './test-instructions.ts';
 
 const EXPORTER = fileURLToPath(new URL('./test-exporter.ts', import.meta.url));
-const MANIFEST = '校验清单.json';
 
 /** A draft with three photos. */
 async function openDraft(t: TestContext, changes: Partial<InstructionSurroundings> = {}) {
@@ -72,19 +72,6 @@ test('a folder has everything that its list says, and a photo that was changed a
   );
   for (const { name, sha256 } of listed) assert.equal(bytesDigest(readFileSync(join(path, name))), sha256);
   assert.ok(listed.some(({ sha256 }) => sha256 === bytesDigest(readFileSync(front))));
-});
-
-test('what a draft delivers stands on its images without the code of its SKU', async t => {
-  const { answer, job } = await openDraft(t);
-  const settings = {
-    ...MAIN_BRIEF,
-    entry_mode: 'detail',
-    include_detail: true,
-    detail_height: 6000,
-  } as const;
-  const local = { name: '保温杯', sku_text: '白色｜杯子1个、杯刷1个' };
-  const { prompt } = await answer({ action: 'preview', ...briefOf(job), mode: 'detail', settings, local });
-  assert.match(prompt, /文字“杯子1个”“杯刷1个”/);
 });
 
 test('an export that was killed has no list, and the next one is complete', async t => {

@@ -20,10 +20,9 @@ import { type Composition, compose } from './composition.ts';
 import { documentPlace, requireWritable, saveDocument } from './document-file.ts';
 import { exportFolder, type Instruction } from './export-folder.ts';
 import { TASKS_FILE } from './instruction.ts';
-import { type ImagePromptMaterial, type InstructedJob, listMaterials } from './materials.ts';
+import type { InstructedJob } from './materials.ts';
 import { settings as validated } from './settings.ts';
 import { locate, type MaterialFolders, requireUnchanged, type SourceFile } from './source-files.ts';
-import { readTemplate } from './templates.ts';
 
 /** Writes down what somebody else has to draw, and hands it over with everything that belongs to it. */
 export interface ImageInstructions {
@@ -99,24 +98,23 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
       inTurn(request.id, async () => {
         const { job, store } = await typedJob(request);
         const settings = validated(withDraft(job, request.settings), request.mode);
-        const listed = listMaterials(job);
-        const composition = await composed(job, listed, settings);
-        await requireUnchanged(locate(job, listed, folders), known);
+        const composition = await compose(job, settings, resources);
+        const { prompt, files, attachment_fields, materials, warnings } = composition;
+        await requireUnchanged(locate(job, materials, folders), known);
 
-        const { prompt, files, attachment_fields, warnings } = composition;
         const local_job = await store();
         await saveBrief(folderOf(job), settings, request.filled_in);
         const preview = { job_id: job.id, mode: request.mode, settings, prompt, files };
         return {
-          token: keepPreview(previews, { ...preview, fingerprint: fingerprintOf(job, composition, listed) }),
+          token: keepPreview(previews, { ...preview, fingerprint: fingerprintOf(job, composition) }),
           prompt,
           ...local_job,
           attachment_fields,
           characters: [...prompt].length,
           tasks: files.get(TASKS_FILE) ?? '',
           files: [...files.keys()],
-          material_count: listed.length,
-          warning: [...warnings, listed.length > 0 ? WITH_FILES : WITHOUT_FILES].join(''),
+          material_count: materials.length,
+          warning: [...warnings, materials.length > 0 ? WITH_FILES : WITHOUT_FILES].join(''),
         };
       }),
 
@@ -149,7 +147,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
         const shown = await checked(request, '下载');
         await requireWritable(place);
         const answer = await exported(shown, path, folder);
-        await saveDocument(path, createDocument(shown.preview, folder));
+        await saveDocument(path, await createDocument(shown.preview, folder));
         return answer;
       });
     },
@@ -175,14 +173,6 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
     return { job: typed, store };
   }
 
-  function composed(
-    job: InstructedJob,
-    materials: ImagePromptMaterial[],
-    settings: ImagePromptSettings,
-  ): Promise<Composition> {
-    return compose({ job, materials, settings, readTemplate: kind => readTemplate(resources, kind) });
-  }
-
   /** Fails when the seller would get something else than they have seen. */
   async function checked(request: Shown, step = '保存'): Promise<Checked> {
     const { id, token, mode, settings, local } = request;
@@ -194,11 +184,10 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
       mode === preview.mode &&
       writtenDigest(validated(withDraft(job, settings), mode)) === writtenDigest(preview.settings);
     if (!isSame) throw refuse('制作设置已改变，请重新预览后保存');
-    const listed = listMaterials(job);
-    const composition = await composed(job, listed, preview.settings);
-    if (fingerprintOf(job, composition, listed) !== preview.fingerprint)
+    const composition = await compose(job, preview.settings, resources);
+    if (fingerprintOf(job, composition) !== preview.fingerprint)
       throw refuse(`商品资料已改变，请重新预览后${step}`);
-    const materials = locate(job, listed, folders);
+    const materials = locate(job, composition.materials, folders);
     await requireUnchanged(materials, known);
     return { job, preview, materials };
   }
@@ -237,11 +226,7 @@ function withDraft(job: InstructedJob, settings: ImagePromptSettings): ImageProm
   return job.local ? { ...settings, name: job.preparation.name, specifications: '', contents: '' } : settings;
 }
 
-function fingerprintOf(
-  { preparation }: InstructedJob,
-  { files }: Composition,
-  materials: ImagePromptMaterial[],
-): string {
+function fingerprintOf({ preparation }: InstructedJob, { files, materials }: Composition): string {
   const listed = materials.map(({ file, sha256 }) => [file, sha256]);
   return writtenDigest([preparation.revision, [...files], listed]);
 }

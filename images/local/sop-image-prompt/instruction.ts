@@ -90,10 +90,10 @@ function groupLines(group: TaskGroup, shown: number, isOneOfMany: boolean): stri
 }
 
 /** The images that didn't fit. */
-function furtherOf({ kind, unit, tasks }: TaskGroup, shown: number): string | undefined {
+function furtherOf({ kind, tasks }: TaskGroup, shown: number): string | undefined {
   if (shown === tasks.length) return undefined;
   const further =
-    kind === 'sku' ? `另外 ${tasks.length - shown} 款` : numbered(shown + 1, tasks.length, unit);
+    kind === 'sku' ? `另外 ${tasks.length - shown} 款` : numbered(kind, shown + 1, tasks.length);
   return `${KIND_NAMES[kind]} ${further}`;
 }
 

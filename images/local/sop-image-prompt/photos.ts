@@ -14,11 +14,9 @@ const SAYS_NOTHING = /^(?:\P{Script=Han}|微信|图片|照片|截图|未标题|�
 /** The photos of the product itself. The first one shows best what it is, whatever its place in the list. */
 export function productPhotos(materials: ImagePromptMaterial[]): ImagePromptMaterial[] {
   const photos = materials.filter(({ shows_product }) => shows_product);
-  const isMain = ({ category }: ImagePromptMaterial) => category === PHOTO_ROLE_NAMES.product_primary;
   const main =
-    photos.find(photo => isMain(photo) && photo.sku_ids.length === 0) ??
-    // Without a photo of them all, that of some SKUs still shows the whole product. Its back or a detail doesn't.
-    photos.find(isMain) ??
+    // That of some SKUs shows the whole product, too. Its back or a detail doesn't.
+    photos.find(({ category }) => category === PHOTO_ROLE_NAMES.product_primary) ??
     photos.find(({ name }) => WHOLE.test(name)) ??
     photos[0];
   return main ? [main, ...photos.filter(photo => photo !== main)] : [];
@@ -30,13 +28,14 @@ export function generalPhotos(photos: ImagePromptMaterial[]): ImagePromptMateria
   return photos.filter(({ sku_ids }) => sku_ids.length === 0 || String(sku_ids) === shown);
 }
 
-/** "三个颜色" doesn't show "三个小卡子". */
-const COUNT = new RegExp(`[\\d一二两三四五六七八九十几]+${MEASURE}`, 'g');
+/** Such as "两片" and "12 支". */
+export const COUNT = new RegExp(`[\\d一两二三四五六七八九十几双]{1,9}\\s*${MEASURE}`);
 
 /** Those that the seller has named after what an image says. */
 export function photosNamedIn(text: string, photos: ImagePromptMaterial[]): ImagePromptMaterial[] {
   return meant(
-    text.replace(COUNT, ' '),
+    // "三个颜色" doesn't show "三个小卡子".
+    text.split(COUNT).join(' '),
     photos.filter(isNamed),
     photo => `${nameOf(photo)}；${photo.note ?? ''}`,
   );

@@ -7,8 +7,6 @@ import type { Idea } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
 import { type Brief, REQUEST } from './typed.ts';
 
-/** They come before all others. */
-const MOST_REQUESTED = 10;
 /** "车型按对照表抄". */
 const COPIED = /[抄照写标准]/;
 /** "尺码图", and what belongs on it behind a colon. */
@@ -37,5 +35,5 @@ export function requestedIdeas(
       ...(source && { text_source: `照“${nameIn(source)}”抄写` }),
     };
   });
-  return requested.filter(idea => idea !== undefined).slice(0, MOST_REQUESTED);
+  return requested.filter(idea => idea !== undefined);
 }

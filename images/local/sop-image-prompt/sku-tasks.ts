@@ -30,7 +30,6 @@ export function skuGroup(product: ToldProduct, brief: Brief, prices: ToldPrice[]
   const missing = unshownSkus(product);
   return {
     kind: 'sku',
-    unit: '张',
     wanted: `${skus.length * sku_count} 张SKU图（${sku_width} × ${sku_height}）`,
     common: isAlone ? COMMON_ALONE : COMMON,
     tasks: skus.map((sku, index): ImageTask => {

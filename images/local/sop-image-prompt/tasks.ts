@@ -1,7 +1,8 @@
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import type { ImageKind } from '../../../contract/image-suite.ts';
-import { shownPrices, withExtras } from './extras.ts';
+import { withExtras } from './extras.ts';
 import { fileNameOf } from './file-names.ts';
+import { pricesIn } from './prices.ts';
 import { skuGroup } from './sku-tasks.ts';
 import type { Subject } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
@@ -21,8 +22,6 @@ export interface TaskGroup {
   kind: ImageKind;
   /** How many, and how large. There can be fewer tasks. */
   wanted: string;
-  /** What one of them is called. */
-  unit: string;
   /** What holds for each of them. */
   common?: string;
   tasks: ImageTask[];
@@ -37,15 +36,15 @@ const MORE = '从前面挑内容，换角度、远近或场景再画，不加文
 /** What has to be drawn, each image by itself. */
 export function tasksFor(product: ToldProduct, brief: Brief): TaskGroup[] {
   const { main_count, width, height, sku_count, include_detail, sets, detail_width, detail_height } = brief;
-  const prices = shownPrices(product, brief);
+  const prices = brief.show_price === '是' ? pricesIn(brief.price_details ?? '', product.skus) : [];
   const groups: TaskGroup[] = [];
   const main = wantedSubjects('main', () => main_count, product, brief);
   if (main_count > 0) {
     const wanted = `${main_count} 张主图（${width} × ${height}）`;
     const fileOf = (number: number) => fileNameOf('main', String(number).padStart(2, '0'), brief);
-    const { tasks, rest } = generalTasks('main', '张', main.subjects, main_count);
+    const { tasks, rest } = generalTasks('main', main.subjects, main_count);
     const named = tasks.map((task, index) => ({ ...task, file: fileOf(index + 1) }));
-    groups.push({ kind: 'main', unit: '张', wanted, tasks: named, rest: rest && `${rest}；文件名接着编号` });
+    groups.push({ kind: 'main', wanted, tasks: named, rest: rest && `${rest}；文件名接着编号` });
   }
   if (sku_count > 0) groups.push(skuGroup(product, brief, prices));
   if (include_detail) {
@@ -53,12 +52,11 @@ export function tasksFor(product: ToldProduct, brief: Brief): TaskGroup[] {
     const detail = wantedSubjects('detail', screens, product, brief, main.ideas);
     const subjects = detail.wanted === 1 ? allInOne(product, brief) : detail.subjects;
     const wanted = `${sets} 套详情长图（${detail_width} × ${detail_height}，${detail.wanted} 屏）`;
-    const { tasks, rest } = generalTasks('detail', '屏', subjects, detail.wanted);
+    const { tasks, rest } = generalTasks('detail', subjects, detail.wanted);
     const others = sets > 1 && `一共做 ${sets} 套：内容和文字相同，换场景、角度和配色；每套一个文件夹`;
     const common = longImage(detail.wanted, brief);
     groups.push({
       kind: 'detail',
-      unit: '屏',
       wanted,
       common,
       tasks,
@@ -67,12 +65,12 @@ export function tasksFor(product: ToldProduct, brief: Brief): TaskGroup[] {
   }
   return groups;
 
-  function generalTasks(kind: 'main' | 'detail', unit: string, subjects: Subject[], count: number) {
+  function generalTasks(kind: 'main' | 'detail', subjects: Subject[], count: number) {
     const shown = withExtras(kind, subjects, product, brief, prices);
     const tasks = shown.map(
-      (subject, index): ImageTask => ({ ...subject, place: `第 ${index + 1} ${unit}` }),
+      (subject, index): ImageTask => ({ ...subject, place: numbered(kind, index + 1) }),
     );
-    const rest = tasks.length < count ? `${numbered(tasks.length + 1, count, unit)}：${MORE}` : '';
+    const rest = tasks.length < count ? `${numbered(kind, tasks.length + 1, count)}：${MORE}` : '';
     return { tasks, rest };
   }
 }
@@ -114,6 +112,6 @@ function screensOf(planned: number, { detail_height, detail_width }: ImagePrompt
 }
 
 /** “第 7 至 10 张”, and “第 10 张” alone. */
-export function numbered(first: number, last: number, unit: string): string {
-  return first === last ? `第 ${first} ${unit}` : `第 ${first} 至 ${last} ${unit}`;
+export function numbered(kind: ImageKind, first: number, last = first): string {
+  return `第 ${first}${last === first ? '' : ` 至 ${last}`} ${kind === 'detail' ? '屏' : '张'}`;
 }

@@ -7,27 +7,15 @@ import { fileURLToPath } from 'node:url';
 import type {
   ImagePromptAction,
   ImagePromptAnswers,
-  ImagePromptSettings,
   LocalPromptJob,
 } from '../../../contract/image-briefs.ts';
 import { create, type InstructionSurroundings } from './index.ts';
+import { brief } from './test-products.ts';
 
 const RESOURCES = fileURLToPath(new URL('../../../resources', import.meta.url));
 
 /** A brief for three main images, in which the seller has left everything else open. */
-export const MAIN_BRIEF: ImagePromptSettings = {
-  ...{
-    entry_mode: 'main',
-    form_version: 2,
-    include_detail: false,
-    common_color: false,
-    common_layout: false,
-  },
-  ...{ main_count: 3, width: 1024, height: 1024, sku_count: 0, sku_width: 1024, sku_height: 1024 },
-  ...{ sets: 1, detail_width: 750, detail_height: 1000, slice_height: 0, format: 'PNG' },
-  ...{ show_name: '否', show_price: '否', quantity_mode: '不写', arrangement_mode: '由模型安排' },
-  ...{ display_types: ['由模型安排'], stagger: ['由模型安排'], angles: ['由模型安排'] },
-};
+export const MAIN_BRIEF = brief('main', { main_count: 3 });
 
 export type Answer = <A extends ImagePromptAction['action']>(
   request: ImagePromptAction & { action: A },

@@ -1,9 +1,8 @@
 import { join } from 'node:path';
 import type { BriefMode, ImagePromptSettings, LocalPromptJob } from '../../../contract/image-briefs.ts';
 import { compose } from './composition.ts';
-import { type InstructedJob, listMaterials, type PlannedJob } from './materials.ts';
+import type { InstructedJob, PlannedJob } from './materials.ts';
 import { settings } from './settings.ts';
-import { readTemplate } from './templates.ts';
 
 const RESOURCES = join(import.meta.dirname, '../../../resources');
 
@@ -64,8 +63,5 @@ export function planned(
 }
 
 export function instruct(job: InstructedJob, wanted: ImagePromptSettings) {
-  return compose({
-    ...{ job, materials: listMaterials(job), settings: wanted },
-    readTemplate: kind => readTemplate(RESOURCES, kind),
-  });
+  return compose(job, wanted, RESOURCES);
 }

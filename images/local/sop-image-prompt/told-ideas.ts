@@ -1,6 +1,6 @@
 import { factSentences, says } from '../../../contract/fact-pieces.ts';
 import type { ImageFact } from '../../../contract/image-suite.ts';
-import { NAME_FIELD, TOLD_WHOLE, TOPIC_ORDER } from '../../design/sop-image-director/fact-topics.ts';
+import { TOLD_WHOLE, TOPIC_ORDER } from '../../design/sop-image-director/fact-topics.ts';
 import { grouped, type Message, MOST_LINES, messagesOf } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { HERO_TITLES, type Idea } from './subjects.ts';
@@ -36,10 +36,9 @@ export function toldIdeas(kind: 'main' | 'detail', product: ToldProduct, brief: 
 }
 
 /** What holds for all SKUs. What differs from one to the next is told with each of them. */
-function factsOf({ name, facts, skus }: ToldProduct, { benefits, usage, contents }: Brief): ImageFact[] {
+function factsOf({ facts, skus }: ToldProduct, { benefits, usage, contents }: Brief): ImageFact[] {
   const [inPackage = '', ...others] = new Set(skus.map(({ contents }) => contents));
   const typed = {
-    [NAME_FIELD]: name,
     特点: newTo(facts, benefits),
     用途: newTo(facts, usage),
     包装清单: newTo([], contents || (others.length > 0 ? '' : inPackage)),

@@ -5,11 +5,11 @@ import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { type ImageFact, type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
-import { isForBuyers, MEASURE } from '../../../contract/private-facts.ts';
+import { isForBuyers } from '../../../contract/private-facts.ts';
 import { isOwnNote, NAME_FIELD } from '../../design/sop-image-director/fact-topics.ts';
 import type { ImagePromptMaterial, InstructedJob, PlannedJob } from './materials.ts';
 import { skusNamedIn } from './named.ts';
-import { nameOf, productPhotos } from './photos.ts';
+import { COUNT, nameOf, productPhotos } from './photos.ts';
 import type { Typed } from './typed.ts';
 
 /**
@@ -91,7 +91,7 @@ function openImages(job: PlannedJob): ImageSlot[] {
   return ready.flatMap(image => {
     const lines = linesOf(image.copy);
     const open = lines.map(line => withoutPrivate(job, line)).filter(line => line !== '');
-    const isSilent = open.length === 0 && lines.length > 0 && image.kind !== 'sku';
+    const isSilent = open.length === 0 && lines.length > 0;
     return isSilent ? [] : { ...image, copy: open.join('\n') };
   });
 }
@@ -123,8 +123,6 @@ function skusOf(job: InstructedJob): ToldSku[] {
     return { ...{ id, code, name, contents }, text: withoutForbidden(name) };
   });
 }
-
-const COUNT = new RegExp(`[\\d一两二三四五六七八九十双]\\s*${MEASURE}`);
 
 /** Nobody knows what "两片 / 2装" counts, and a slash is no word. */
 export function clearSkuText(text: string): string {

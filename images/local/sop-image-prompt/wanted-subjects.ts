@@ -41,7 +41,6 @@ export function wantedSubjects(
     const { role, lines, is_planned } = idea;
     if (role === 'hero' || requested.includes(idea)) return 0;
     if (is_planned || idea === scene) return 1;
-    if (lines.length === 0) return 5;
     const isShown = lines.every(line => shown.has(line));
     return (role === 'benefit' || role === 'comparison' ? 2 : 3) + (isShown ? 1 : 0);
   };
@@ -85,10 +84,7 @@ function tabled(kind: 'main' | 'detail', ideas: Idea[], { facts }: ToldProduct):
   };
   const all = [...new Set(found.flatMap(({ lines }) => lines.map(withField)))];
   const said = others.flatMap(({ lines }) => lines);
-  // Half of a row stands in the whole one.
-  const isSaid = (row: string) =>
-    said.some(line => row.endsWith(line)) || all.some(other => other !== row && other.startsWith(row));
-  const rows = all.filter(row => !isSaid(row));
+  const rows = all.filter(row => !said.some(line => row.endsWith(line)));
   // On a main image, a single one doesn't sell anything.
   if (kind === 'main' && rows.length === 1) return others;
   const role = 'specification';
@@ -102,9 +98,7 @@ function distinct(ideas: Idea[], name: string): Idea[] {
   const said: string[] = [];
   const titles = new Set<string>();
   return ideas.filter(({ title, lines, picture, is_planned }) => {
-    const isSaid = (line: string) =>
-      name.endsWith(line) ||
-      said.some(other => other.includes(line) || (other.length > 3 && line.includes(other)));
+    const isSaid = (line: string) => name.endsWith(line) || said.some(other => other.includes(line));
     const isNew = lines.length > 0 ? picture || !lines.every(isSaid) : is_planned || !titles.has(title);
     said.push(...lines);
     titles.add(title);

@@ -1,15 +1,18 @@
 import { basename } from 'node:path';
+import { officePackage } from '../../../platform/office-package.ts';
 import type { Instruction } from '../sop-image-prompt/export-folder.ts';
 import { TASKS_FILE } from '../sop-image-prompt/instruction.ts';
 import { documentPart, FIXED_PARTS } from './package-parts.ts';
 import { linesOf, paragraph, styledLine } from './paragraphs.ts';
-import { zip } from './zip.ts';
 
 /**
  * An instruction as a Word document: first what a person reads, and then the short text for image tools. Photos and files for
  * tools lie only in the folder beside it.
  */
-export function create({ prompt, files }: Pick<Instruction, 'prompt' | 'files'>, folder: string): Buffer {
+export function create(
+  { prompt, files }: Pick<Instruction, 'prompt' | 'files'>,
+  folder: string,
+): Promise<Buffer> {
   const paragraphs = [
     paragraph('商品图片制作指令', 'Title'),
     paragraph(`照片和其他素材在文件夹“${basename(folder)}”里，要和这份文档一起交给做图的人。`),
@@ -19,5 +22,5 @@ export function create({ prompt, files }: Pick<Instruction, 'prompt' | 'files'>,
     paragraph('给图片工具的指令', 'Heading1'),
     ...linesOf(prompt).map(line => paragraph(line, 'Prompt')),
   ];
-  return zip(new Map([...FIXED_PARTS, documentPart(paragraphs)]));
+  return officePackage([...FIXED_PARTS, documentPart(paragraphs)]);
 }

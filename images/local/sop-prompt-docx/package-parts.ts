@@ -4,7 +4,6 @@ const OPC = 'http://schemas.openxmlformats.org/package/2006';
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const WORDS = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
 const WORD_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml';
-const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
 
 /** A4, with margins of 2 cm. */
 const PAGE =
@@ -14,7 +13,7 @@ const PAGE =
 export const FIXED_PARTS: readonly [path: string, xml: string][] = [
   [
     '[Content_Types].xml',
-    `${DECLARATION}<Types xmlns="${OPC}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Override PartName="/word/document.xml" ContentType="${WORD_TYPE}.document.main+xml"/><Override PartName="/word/styles.xml" ContentType="${WORD_TYPE}.styles+xml"/></Types>`,
+    `<Types xmlns="${OPC}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Override PartName="/word/document.xml" ContentType="${WORD_TYPE}.document.main+xml"/><Override PartName="/word/styles.xml" ContentType="${WORD_TYPE}.styles+xml"/></Types>`,
   ],
   ['_rels/.rels', relationship('rIdDocument', 'officeDocument', 'word/document.xml')],
   ['word/_rels/document.xml.rels', relationship('rIdStyles', 'styles', 'styles.xml')],
@@ -23,11 +22,11 @@ export const FIXED_PARTS: readonly [path: string, xml: string][] = [
 
 export function documentPart(paragraphs: string[]): [path: string, xml: string] {
   const body = `<w:body>${paragraphs.join('')}${PAGE}</w:body>`;
-  return ['word/document.xml', `${DECLARATION}<w:document xmlns:w="${WORDS}">${body}</w:document>`];
+  return ['word/document.xml', `<w:document xmlns:w="${WORDS}">${body}</w:document>`];
 }
 
 function relationship(id: string, type: string, target: string): string {
-  return `${DECLARATION}<Relationships xmlns="${OPC}/relationships"><Relationship Id="${id}" Type="${OFFICE}/${type}" Target="${target}"/></Relationships>`;
+  return `<Relationships xmlns="${OPC}/relationships"><Relationship Id="${id}" Type="${OFFICE}/${type}" Target="${target}"/></Relationships>`;
 }
 
 function stylesPart(): string {
@@ -37,18 +36,11 @@ function stylesPart(): string {
     '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/></w:style>',
     style('Title', 'Title', `<w:keepNext/>${spacing('w:after="220"')}`, letters(34)),
     heading('Heading1', 0, spacing('w:before="360" w:after="100"'), letters(28)),
-    heading('Heading2', 1, spacing('w:before="240" w:after="80"'), letters(24)),
-    heading('Heading3', 2, spacing('w:before="160" w:after="40"'), letters(22)),
+    heading('Heading2', 1, spacing('w:before="160" w:after="40"'), letters(22)),
     style('Bullet', 'Bullet', '<w:ind w:left="340" w:hanging="227"/>'),
-    style(
-      'Data',
-      'Data',
-      spacing('w:after="0" w:line="260" w:lineRule="auto"'),
-      '<w:color w:val="595959"/><w:sz w:val="16"/>',
-    ),
     style('Prompt', 'Prompt', spacing('w:after="100" w:line="276" w:lineRule="auto"')),
   ];
-  return `${DECLARATION}<w:styles xmlns:w="${WORDS}">${usual}${styles.join('')}</w:styles>`;
+  return `<w:styles xmlns:w="${WORDS}">${usual}${styles.join('')}</w:styles>`;
 }
 
 function heading(id: Style, level: number, place: string, look: string): string {

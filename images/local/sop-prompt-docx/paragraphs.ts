@@ -1,25 +1,16 @@
-/** The paragraph styles of the document, by their ids. */
-export type Style = 'Normal' | 'Title' | 'Heading1' | 'Heading2' | 'Heading3' | 'Bullet' | 'Prompt' | 'Data';
+import { xmlText } from '../../../platform/office-package.ts';
 
-/** XML has no place for these, not even escaped. The last ones are halves of characters. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
-const NOT_IN_XML = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]|\p{Cs}/gu;
-const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
+/** The paragraph styles of the document, by their ids. */
+export type Style = 'Normal' | 'Title' | 'Heading1' | 'Heading2' | 'Bullet' | 'Prompt';
+
 /** In the texts of an instruction, these lines are headings. */
 const HEADINGS: readonly [pattern: RegExp, style: Style][] = [
-  [/^#\s+(.+)$/, 'Heading2'],
-  [/^\d+\. (.+)$/, 'Heading2'],
-  [/^#{2,6}\s+(.+)$/, 'Heading3'],
-  [/^\*\*(.+)\*\*$/, 'Heading3'],
-  [/^【(.+)】$/, 'Heading3'],
+  [/^\d+\. (.+)$/, 'Heading1'],
+  [/^【(.+)】$/, 'Heading2'],
 ];
 /** Such as “画面：”, before what it names. */
 const LABEL = /^[^：。，；“”]{1,30}：/;
 const ITEM = /^- /;
-
-export function xml(text: string): string {
-  return text.replace(NOT_IN_XML, '').replace(/[&<>"]/g, character => ESCAPES[character] ?? '');
-}
 
 /** A label at its start is bold. */
 export function paragraph(text: string, style: Style = 'Normal'): string {
@@ -31,7 +22,7 @@ export function paragraph(text: string, style: Style = 'Normal'): string {
 
 /** Blanks at the start of a line stay. */
 function run(text: string, properties = ''): string {
-  const parts = text.split('\t').map(part => `<w:t xml:space="preserve">${xml(part)}</w:t>`);
+  const parts = text.split('\t').map(part => `<w:t xml:space="preserve">${xmlText(part)}</w:t>`);
   return `<w:r>${properties}${parts.join('<w:tab/>')}</w:r>`;
 }
 

@@ -1,22 +1,16 @@
 import type { ReactNode } from 'react';
-import {
-  asksFor,
-  LONGEST_BRIEF_TEXT,
-  LONGEST_DRAFT_NAME,
-  type LocalForm,
-} from '../../../contract/image-briefs.ts';
+import { asksFor, LONGEST_DRAFT_NAME, type LocalForm } from '../../../contract/image-briefs.ts';
 import { type BriefFields, BriefText, FieldRow, LongText } from './fields.tsx';
 import { Section } from './section.tsx';
 import { Sizes } from './sizes.tsx';
 import { Style } from './style.tsx';
 import {
-  limitsSummary,
-  materialsSummary,
   productSummary,
   type Summary,
   sizesSummary,
   skuSummary,
   styleSummary,
+  textsSummary,
 } from './summaries.ts';
 import { type AskedText, textsOf } from './texts.ts';
 
@@ -31,6 +25,8 @@ type SectionParts = [name: string, summary: Summary, content: ReactNode];
 
 /** What was planned stays on the images, whatever the seller types here. */
 const OF_PRODUCT = '这里只能补充；方案里已有的文字到“商品方案”修改';
+const NOTES = ['photo_notes', 'spec_notes', 'reference_notes'] as const;
+const LIMITS = ['restrictions', 'special', 'save_location', 'file_naming', 'delivery_time'] as const;
 const NUMERALS = ['一', '二', '三', '四', '五', '六'];
 
 /** Everything that the seller can say to whoever draws the images. Most of it may be left open. */
@@ -52,11 +48,9 @@ export function ImageBriefForm({ local, materials, ...fields }: Props) {
     ...(local || mode === 'main' ? [] : [skus]),
     [
       '素材说明',
-      materialsSummary(values),
+      textsSummary(values, NOTES),
       <>
-        {text('photo_notes')}
-        {text('spec_notes')}
-        {text('reference_notes')}
+        {NOTES.map(text)}
         <FieldRow label="照片与资料">
           <div className="image-brief-materials">{materials}</div>
         </FieldRow>
@@ -64,11 +58,7 @@ export function ImageBriefForm({ local, materials, ...fields }: Props) {
     ],
     ['平台与尺寸', sizesSummary(values), <Sizes key="sizes" {...fields} />],
     ['风格与陈列', styleSummary(values), <Style key="style" {...fields} />],
-    [
-      '限制与交付',
-      limitsSummary(values),
-      (['restrictions', 'special', 'save_location', 'file_naming', 'delivery_time'] as const).map(text),
-    ],
+    ['限制与交付', textsSummary(values, LIMITS), LIMITS.map(text)],
   ];
   return sections.map(([name, summary, content], index) => (
     <Section
@@ -99,7 +89,6 @@ function LocalFields({ mode, locked, local }: BriefFields & { local: NonNullable
           label="SKU"
           example="每行一个SKU：规格｜实际供货内容或数量，例如：蓝色 640ml｜饭盒1个"
           rows={2}
-          maxLength={LONGEST_BRIEF_TEXT}
           value={values.sku_text}
           disabled={locked}
           send={sku_text => change({ sku_text })}

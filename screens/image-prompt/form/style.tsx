@@ -1,7 +1,9 @@
 import { Checkbox } from 'antd';
+import type { ReactNode } from 'react';
 import {
   asksFor,
   BRIEF_OPTIONS,
+  type BriefOption,
   OWN_WORDS,
   SAME_AS_MAIN,
   STYLE_LEFT_OPEN,
@@ -41,34 +43,10 @@ export function Style(fields: BriefFields) {
         {!isAll && <ShortText {...fields} field="arrangement" />}
       </FieldRow>
       {isAll && <Arrangement {...fields} />}
-      <FieldRow label="是否写产品名称">
-        <OneOf
-          label="是否写产品名称"
-          options={NO_OR_YES}
-          value={values.show_name}
-          disabled={locked}
-          choose={option => change({ show_name: option === '是' ? '是' : '否' })}
-        />
-      </FieldRow>
-      <FieldRow label="是否展示价格">
-        <OneOf
-          label="是否展示价格"
-          options={NO_OR_YES}
-          value={values.show_price}
-          disabled={locked}
-          choose={option => change({ show_price: option === '是' ? '是' : '否' })}
-        />
-      </FieldRow>
+      <OptionRow {...fields} field="show_name" label="是否写产品名称" options={NO_OR_YES} />
+      <OptionRow {...fields} field="show_price" label="是否展示价格" options={NO_OR_YES} />
       {values.show_price === '是' && <BriefText {...fields} field="price_details" />}
-      <FieldRow label="数量说明">
-        <OneOf
-          label="数量说明"
-          options={BRIEF_OPTIONS.quantity_mode}
-          value={values.quantity_mode}
-          disabled={locked}
-          choose={option => change({ quantity_mode: option === '不写' ? '不写' : '指定文字' })}
-        />
-      </FieldRow>
+      <OptionRow {...fields} field="quantity_mode" label="数量说明" />
       {values.quantity_mode === '指定文字' && <BriefText {...fields} field="quantity_text" />}
       <FieldRow label="整套统一">
         <Checkbox
@@ -109,21 +87,9 @@ function SkuColors(fields: BriefFields) {
 
 /** Main and detail images can show the product in different places. */
 function Arrangement(fields: BriefFields) {
-  const { values, change, locked } = fields;
-  const { arrangement_mode } = values;
+  const { arrangement_mode } = fields.values;
   return (
-    <FieldRow label="主图与详情图陈列">
-      <OneOf
-        label="主图与详情图陈列"
-        options={BRIEF_OPTIONS.arrangement_mode}
-        value={arrangement_mode}
-        disabled={locked}
-        choose={option =>
-          change({
-            arrangement_mode: BRIEF_OPTIONS.arrangement_mode.find(known => known === option),
-          })
-        }
-      />
+    <OptionRow {...fields} field="arrangement_mode" label="主图与详情图陈列">
       {arrangement_mode === '相同' && <ShortText {...fields} field="arrangement" />}
       {arrangement_mode === '不同' && (
         <>
@@ -131,6 +97,29 @@ function Arrangement(fields: BriefFields) {
           <ShortText {...fields} field="detail_arrangement" />
         </>
       )}
+    </OptionRow>
+  );
+}
+
+interface OptionProps extends BriefFields {
+  field: BriefOption;
+  label: string;
+  options?: readonly string[];
+  children?: ReactNode;
+}
+
+function OptionRow({ field, label, options = BRIEF_OPTIONS[field], children, ...fields }: OptionProps) {
+  const { values, change, locked } = fields;
+  return (
+    <FieldRow label={label}>
+      <OneOf
+        label={label}
+        options={options}
+        value={values[field]}
+        disabled={locked}
+        choose={option => change({ [field]: option })}
+      />
+      {children}
     </FieldRow>
   );
 }

@@ -6,6 +6,7 @@ import {
   OWN_WORDS,
   STYLE_LEFT_OPEN,
 } from '../../../contract/image-briefs.ts';
+import type { AskedText } from './texts.ts';
 
 type Brief = ImagePromptSettings;
 
@@ -16,11 +17,11 @@ export interface Summary {
   lacks?: string;
 }
 
-function joined(parts: (string | false | undefined)[], between = ' · '): string {
+function joined(parts: (string | false | undefined)[]): string {
   return parts
     .map(part => (part || '').trim().replace(/\s*\n\s*/g, '；'))
     .filter(Boolean)
-    .join(between);
+    .join(' · ');
 }
 
 export function productSummary(brief: Brief, local?: LocalForm): Summary {
@@ -45,8 +46,8 @@ export function skuSummary({ specifications, contents }: Brief): Summary {
   return { text: joined([contents, specifications]) || '取自商品方案，可以补充' };
 }
 
-export function materialsSummary({ photo_notes, spec_notes, reference_notes }: Brief): Summary {
-  return { text: joined([photo_notes, spec_notes, reference_notes]) };
+export function textsSummary(brief: Brief, fields: readonly AskedText[]): Summary {
+  return { text: joined(fields.map(field => brief[field])) };
 }
 
 export function sizesSummary(brief: Brief): Summary {
@@ -78,11 +79,6 @@ export function styleSummary(brief: Brief): Summary {
   if (brief.quantity_mode === '指定文字' && !brief.quantity_text)
     return { text, lacks: '请填写指定的数量文字' };
   return { text };
-}
-
-export function limitsSummary(brief: Brief): Summary {
-  const { restrictions, special, save_location, file_naming, delivery_time } = brief;
-  return { text: joined([restrictions, special, file_naming, save_location, delivery_time]) };
 }
 
 /** What stands on the images beside their texts. A price that was typed long ago may be another one now. */

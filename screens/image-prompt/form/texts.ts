@@ -1,6 +1,4 @@
-import type { BriefMode, BriefOption, BriefText } from '../../../contract/image-briefs.ts';
-
-export type TypedBriefText = Exclude<BriefText, BriefOption>;
+import type { BriefMode, BriefText } from '../../../contract/image-briefs.ts';
 
 interface FieldTexts {
   label: string;
@@ -50,7 +48,7 @@ const TEXTS = {
   save_location: { label: '成图保存位置', example: '例如：网盘“新品图片”文件夹' },
   file_naming: { label: '文件命名', example: '例如：商品编号_主图_01；SKU图带SKU编号' },
   delivery_time: { label: '交付时间要求', example: '例如：2026-09-20 18:00前' },
-} as const satisfies Partial<Record<TypedBriefText, FieldTexts>>;
+} as const satisfies Partial<Record<BriefText, FieldTexts>>;
 
 export type AskedText = keyof typeof TEXTS;
 
