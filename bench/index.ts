@@ -65,8 +65,11 @@ const FIGURES = {
   'assistant-history-kb': assistantHistoryFigure,
 };
 
+/** Only the figures whose names have this in them. */
+const [, , wanted = ''] = process.argv;
+
 await openDisplay();
 buildScreens();
-for (const [name, measure] of Object.entries(FIGURES))
+for (const [name, measure] of Object.entries(FIGURES).filter(([name]) => name.includes(wanted)))
   console.log(`${name}: ${(await measure()).toFixed(2)}`);
 process.exit();

@@ -23,6 +23,17 @@ test('what a seller notes for themselves is told from what speaks for the produc
     喷头: '拧一下有喷雾、泡沫、关三档',
     货架高度: '收起来30厘米，每层放50斤',
     边: '2.5D弧边，不割手',
+    产地: '西藏那曲',
+    厚度: '最薄处0.8毫米',
+    款式: '老板椅，可躺可坐',
+    送礼: '过年送客户送朋友',
+    防护: '自我保护，过热断电',
+    颜色来源: '进口色粉',
+    旺旺雪饼: '2包',
+    返航: '没电自己飞回来',
+    后退: '按住红键',
+    货箱: '能倾倒',
+    噪音: '夜里隔壁也听不到',
   };
   for (const [field, value] of Object.entries(notes)) assert.ok(isNote({ field, value }), field);
   for (const [field, value] of Object.entries(facts)) assert.ok(!isNote({ field, value }), field);
@@ -36,6 +47,9 @@ test('no line for buyers has a price, a contact or a remark', () => {
     '不是真丝，别写真丝',
     '进价32',
     '收的是220一斤',
+    '报的28.5',
+    '拼单价三块八',
+    '档口价另算',
   ];
   const open = [
     '支持微信支付',
@@ -46,6 +60,12 @@ test('no line for buyers has a price, a contact or a remark', () => {
     '进水50升自动停',
     '特别说明：可水洗',
     'D21一体成型',
+    '3进1出，支持4K',
+    '灯泡H7一对',
+    '送运费险',
+    '品名、数量、单价、金额',
+    '办公室囤货、追剧',
+    '不用说明书就能装',
   ];
   assert.deepEqual(hidden.filter(isForBuyers), []);
   assert.deepEqual(open.filter(isForBuyers), open);

@@ -51,6 +51,8 @@ export const JIMENG = {
   version: '2022-08-31',
   submit: 'CVSync2AsyncSubmitTask',
   query: 'CVSync2AsyncGetResult',
+  /** Finished images are fetched from hosts below these domains. */
+  pictureDomains: ['tos-cn-beijing.volces.com', 'byteimg.com'],
   model: 'jimeng_seedream46_cvtob',
   success: 10_000,
   pending: ['in_queue', 'generating'],

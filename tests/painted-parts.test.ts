@@ -45,7 +45,6 @@ test('a model paints the scenes and the background that the seller has chosen, a
     },
     ...{ base_url: JIMENG.address, model: JIMENG.model },
     ...{ storage_bucket: 'sellers-photos', storage_region: 'cn-beijing' },
-    download_hosts: ['finished-pictures.tos-cn-beijing.volces.com'],
   } as never);
 
   await openSection(id, '基础资料');

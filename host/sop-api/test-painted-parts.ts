@@ -18,7 +18,6 @@ const PHOTOS = ['正面.png', '桌上.png', '近景.png', '背面.png'];
 const JIMENG_CHANNEL: Partial<ImageProfile> = {
   ...config({ storage_bucket: 'sellers-photos', storage_region: 'cn-beijing' }),
   ...{ name: '我的即梦', protocol: 'jimeng46_cv', poll_interval_ms: 10 },
-  download_hosts: ['finished-pictures.tos-cn-beijing.volces.com'],
 };
 const FACTS = { 材质: '牛津布', 用途: '收纳换季衣物', 特点: '盖子密封，一拉就开' };
 const FORM = {

@@ -15,7 +15,7 @@ export function approvalQuestion(
   others: readonly ConnectorPlan[],
   name: string,
 ): Question {
-  const { slots, cost_notice } = plan;
+  const { slots, profile, cost_notice } = plan;
   const { images, paid, checks } = expectedCosts(plan);
   const isPainted = (slot: ConnectorSlot) => timesMade(slot)[0] > 0;
   const pictures = withParts(slots).filter(slot => !(slot.asset || isLost(slot)) || isPainted(slot));
@@ -31,10 +31,11 @@ export function approvalQuestion(
   ] as const;
   const made = others.flatMap(({ slots }) => withParts(slots).filter(({ asset }) => asset));
   const known = new Set(made.map(({ content_digest }) => content_digest));
-  const repeated = pictures.filter(
-    slot => !slot.asset && (known.has(slot.content_digest) || isGivenUp(slot)),
-  ).length;
-  const twice = pictures.filter(mayBePaidTwice).length;
+  const anew = pictures.filter(slot => isPainted(slot) && !slot.asset);
+  const { length: twice } = anew.filter(mayBePaidTwice);
+  const { length: repeated } = anew.filter(
+    slot => !mayBePaidTwice(slot) && (known.has(slot.content_digest) || isGivenUp(slot)),
+  );
   const paidText = paid[1] > 0 ? `付费 ${rangeText(paid)} 次：${againText(paid)}` : '不付费做图';
   return {
     title: ['制作商品图片', name].filter(Boolean).join(' · '),
@@ -51,7 +52,7 @@ export function approvalQuestion(
       paidText,
       twice > 0 && `其中 ${twice} 张以前发送过请求，可能重复扣费`,
       repeated > 0 && `其中 ${repeated} 张以前做过，没有通过检查，这次会重新制作、再次付费`,
-      paid[1] > 0 && `费用说明：${plain(cost_notice)}`,
+      paid[1] > 0 && `费用说明：${profile.name}，${plain(cost_notice)}`,
       `检查图片另外按模型用量计费，共 ${rangeText(checks)} 次`,
       '',
       '本次确认仅限当前计划；已有确认的恢复或未知结果只查询原请求，不重复弹框或发送。',
@@ -69,9 +70,8 @@ function againText([least, most]: CostRange): string {
 
 /** Only a person has said that an earlier call never ran, or gave nothing. The service may have refused others since. */
 function mayBePaidTwice(slot: ConnectorSlot): boolean {
-  const { asset, state, settled } = slot;
-  const isEnded = settled !== undefined && settled.settlement !== 'review_again';
-  return !asset && state !== 'received' && isEnded && !isGivenUp(slot);
+  const { settled } = slot;
+  return settled !== undefined && settled.settlement !== 'review_again' && !isGivenUp(slot);
 }
 
 /** Its last picture had come, and the seller has given it up. */

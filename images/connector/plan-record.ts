@@ -165,7 +165,10 @@ const UNDRAWN: Partial<ConnectorSlot> = {
   ...{ state: 'queued', asset: undefined, review: undefined, fits_set: undefined, error: undefined },
 };
 
-/** Changes pictures, those that are parts as well. An image is drawn anew when one of its parts has to be painted anew. */
+/**
+ * Changes pictures, those that are parts as well. An image is drawn anew when one of its parts has to be painted anew. All others
+ * stay the same objects, so that only what has changed is written to disk.
+ */
 export function changePictures(
   slots: readonly ConnectorSlot[],
   change: (slot: ConnectorSlot) => Partial<ConnectorSlot> | undefined,
@@ -177,7 +180,10 @@ export function changePictures(
       ...(scene_cards && { scene_cards: changePictures(scene_cards, change) }),
       ...(detail_visual && { detail_visual: changePictures([detail_visual], change)[0] }),
     };
-    const changed = { ...whole, ...change(whole) };
+    const changes = change(whole);
+    const parts = partsOf(slot);
+    if (!changes && partsOf(whole).every((part, place) => part === parts[place])) return slot;
+    const changed = { ...whole, ...changes };
     return changed.asset && waitsForParts(changed) ? { ...changed, ...UNDRAWN } : changed;
   });
 }

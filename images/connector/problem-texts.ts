@@ -83,11 +83,9 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
       ([times, same]) =>
         `第 ${numbersOf(same, slots)} 张${times > 0 ? `重做 ${times} 次后仍` : ''}没有通过检查`,
     ),
-    ...parts.map(part => {
-      const { quality_retries = 0 } = part;
-      const tries = quality_retries > 0 ? `重画 ${quality_retries} 次后仍` : '';
-      return `第 ${numberOf(part, slots)} 张里${partName(part)}${tries}没有通过检查`;
-    }),
+    problemText(
+      parts.map(part => problemOf(part, slots, `重画 ${part.made_before?.length} 次后仍没有通过检查`)),
+    ),
     drawn.length > 0 &&
       `第 ${numbersOf(drawn, slots)} 张没有通过检查。由本机绘制，再做也一样，请换照片或改文字${settings && `，或者重画里面的${settings}`}`,
     problemText(lost),

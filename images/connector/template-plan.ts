@@ -85,6 +85,7 @@ async function templateSlots(
     const issue = templateIssue(image, input);
     const painted = !method && !issue ? promptOf(image) : undefined;
     const parts = method && !issue ? partsFor(image, promptOf, { id: profile.id, model: profile.model }) : {};
+    const painted_parts = partsOf(parts).map(({ content_digest }) => content_digest);
     return newSlot(image, {
       order: counts[kind],
       method: method ?? 'provider_full_generation',
@@ -97,7 +98,8 @@ async function templateSlots(
         beside: method && !issue && drawnBeside(image, input, areFramed),
         styles: input.style_profiles?.map(({ digest }) => digest),
         ...(painted && { prompt: painted.prompt_bundle.prompt, profile: profile.id, model: profile.model }),
-        parts: partsOf(parts).map(({ content_digest }) => content_digest),
+        // Of all others, the digests of earlier versions stay valid. Otherwise they would be paid again.
+        ...(painted_parts.length > 0 && { parts: painted_parts }),
       },
     });
   });

@@ -98,6 +98,25 @@ test('the standard main image shows the product alone, whatever kind of white it
   await Promise.all(draws);
 });
 
+test('small things beside a product stay, and a cable on the table leaves it large', async () => {
+  const seed = (x: number) => `<ellipse cx="${x}" cy="800" rx="9" ry="5" fill="#dcc48e"/>`;
+  const scattered = await cup(RED, PAPER + [150, 250, 350, 450, 550, 650, 750].map(seed).join(''));
+  const image = await standardizeHero({ draw, bytes: await sharp(scattered).jpeg().toBuffer() });
+  const { x, y, width, height } = image.analysis.subject_rect;
+  const bottom = { left: x, top: Math.round(y + height * 0.9), width, height: Math.floor(height * 0.1) };
+  const { data } = await sharp(image.bytes)
+    .extract(bottom)
+    .removeAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  const seeds = data.filter((blue, place) => place % 3 === 2 && Number(data[place - 2]) - blue > 40).length;
+  assert.ok(seeds > 1000, `${seeds} pixels of seeds`);
+
+  const cable = '<rect x="20" y="680" width="300" height="8" fill="#333"/>';
+  const { subject_rect } = (await standardizeHero({ draw, bytes: await cup(RED, cable) })).analysis;
+  assert.ok(subject_rect.height > 480, `the cup is ${subject_rect.height} high`);
+});
+
 test('a photo whose background stays is refused for the standard main image', async () => {
   await assert.rejects(standardizeHero({ draw, bytes: await cup(RED, KITCHEN) }), {
     code: 'needs_review',

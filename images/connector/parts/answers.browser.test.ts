@@ -48,7 +48,7 @@ const CASES: Case[] = [
   {
     name: 'the same writing again',
     written: { times: 2 },
-    ...{ state: 'manual_review', error: /第 5 张里背景重画 1 次后仍没有通过检查/, submitted: 3 },
+    ...{ state: 'manual_review', error: /第 5 张里背景：重画 1 次后仍没有通过检查/, submitted: 3 },
   },
 ];
 

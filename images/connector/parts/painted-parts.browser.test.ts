@@ -50,7 +50,7 @@ test('a model paints what surrounds a product, and the product comes from its ph
 });
 
 test('a scene that the seller has sent back stays away, whatever earlier plans have', async t => {
-  const { open, wish, order, finish, images } = await orderPaintedParts(t);
+  const { open, wish, order, finish, images, questions } = await orderPaintedParts(t);
   const suites = open();
   await finish(suites, await suites.plan(wish));
   const second = await finish(suites, await suites.plan(await order(['D3'])));
@@ -58,6 +58,8 @@ test('a scene that the seller has sent back stays away, whatever earlier plans h
   const { id, asset } = firstScene(second).scene;
   images.next('images', { status: 400 });
   await finish(suites, second, [{ id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' }]);
+  // The image with it is drawn for nothing, although the first plan has it.
+  assert.doesNotMatch(questions.at(-1)?.detail ?? '', /以前做过/);
   const { image, scene } = firstScene(await suites.plan(await order(['D1', 'D3'])));
   assert.deepEqual([image.asset, scene.asset], [null, null]);
 });

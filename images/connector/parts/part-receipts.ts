@@ -12,12 +12,13 @@ export function partReceipts(
 }
 
 function receiptOf(part: MadeSlot): BackgroundReceipt {
-  const { id, scene_card, asset, attempt, review, quality_retries = 0 } = part;
+  const { id, scene_card, asset, attempt, task_id = null, provider_request_id = null, review } = part;
   const tries = paintedUntilNow(part);
   return {
     ...(scene_card && { card_id: scene_card.recipe.card_id }),
-    ...{ id, asset_sha: asset.sha256, attempt, quality_retries },
-    review,
+    ...{ id, asset_sha: asset.sha256, attempt, task_id, provider_request_id, review },
+    change_contract: part.change_contract,
+    quality_retries: part.quality_retries ?? 0,
     qa_journal: tries.flatMap(journalOf),
     fee_ledger: tries.flatMap(({ attempt, asset }) =>
       attempt ? { attempt_id: attempt.id, generated_asset_sha: asset.sha256 } : [],

@@ -32,27 +32,19 @@ export function partsFor(
 }
 
 function asImage({ id, name, card_id }: WantedPart, image: ImageSlot): Parameters<typeof newSlot>[0] {
-  const { kind, recipe = {}, width, height } = image;
+  const { id: parent_slot_id, kind, recipe = {}, width, height, fact_ids } = image;
   const { cards = [], visual, text, primary_asset_id } = recipe;
-  const card = cards.find(known => known.card_id === card_id);
   const reference_ids = primary_asset_id ? [primary_asset_id] : [];
   const part = { id, kind, order: 1, label: name, copy: '', sku_ids: [], reference_ids };
-  return {
-    ...{ ...part, change_contract: CONTRACT },
-    ...(card
-      ? {
-          ...SCENE,
-          scene: card.label,
-          fact_ids: [card.fact_source.fact_id],
-          scene_card: { parent_slot_id: image.id, recipe: card },
-        }
-      : {
-          ...{ width, height },
-          scene: text?.body ?? '',
-          fact_ids: visual?.fact_ids ?? [],
-          detail_background: { parent_slot_id: image.id, visual },
-        }),
-  };
+  const shared = { ...part, change_contract: CONTRACT };
+  const card = cards.find(known => known.card_id === card_id);
+  if (!card) {
+    const detail_background = { parent_slot_id, visual };
+    return { ...shared, width, height, scene: text?.body ?? '', fact_ids, detail_background };
+  }
+  const { label: scene, fact_source } = card;
+  const scene_card = { parent_slot_id, recipe: card };
+  return { ...shared, ...SCENE, scene, fact_ids: [fact_source.fact_id], scene_card };
 }
 
 /** A part in the seller's words, such as “大容量”的场景. Empty for a whole image. */

@@ -180,7 +180,8 @@ function contextOf(
     },
     product_anchor_images: photos.map(({ asset_id, role, sku_ids = [] }) => ({ asset_id, role, sku_ids })),
     skus: skus.map(({ id, value1, value2, price, source_quantity, source_unit, source_specification }) => ({
-      ...{ id, value1, value2, price, source_quantity, source_unit, source_specification },
+      ...{ id, value1, value2, source_quantity, source_unit, source_specification },
+      ...(!isPart(slot) && { price }),
     })),
     images: [],
   };

@@ -1,7 +1,7 @@
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
 import { isShown } from './alike.ts';
 import { TOLD_WHOLE, TOPIC_ORDER, type Topic } from './fact-topics.ts';
-import { grouped, isFigure, type Message, type Messages, MOST_LINES, praiseFirst } from './messages.ts';
+import { grouped, isBare, type Message, type Messages, MOST_LINES, praiseFirst } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import { addSlot, type Suite } from './slot.ts';
 import { detailTask } from './wording.ts';
@@ -112,7 +112,7 @@ function candidates(messages: Messages): Message[] {
   const pieces = TOPIC_ORDER.flatMap(topic =>
     TOLD_WHOLE.includes(topic) ? grouped(topics[topic], MOST_LINES) : topics[topic],
   );
-  // The table has the figures.
-  const praise = praiseFirst(messages).filter(option => !isFigure(option));
+  // The table has these.
+  const praise = praiseFirst(messages).filter(option => !isBare(option));
   return [...praise, ...pieces, ...parts];
 }

@@ -9,7 +9,7 @@ const TOPICS = {
   material: ['材质', '材料', '原料', '面料', '成分', '成份', '配料'],
   detail: ['细节', '图案'],
   usage: ['用途', '场景', '用在', '哪', '什么时候', '怎么吃', '吃法', '玩法'],
-  steps: ['步骤', '怎么', '用法', '教程', '安装', '连接'],
+  steps: ['步骤', '方法', '怎么', '用法', '教程', '安装', '连接'],
   dimensions: ['尺寸', '大小', '容量', '尺码'],
   specification: ['规格', '参数', '含量', '重量', '保质期', '电池'],
   structure: ['结构'],
@@ -58,7 +58,7 @@ export const SHOWN_SINGLY: ImageRole[] = ['detail', 'usage', 'structure', 'packa
 
 export const NAME_FIELD = '商品名称';
 /** Sellers also write "产品名称" and "品名". No image says that the product is called so. */
-const NAME = /[商产]品名|^品名/;
+export const SAYS_NAME = /[商产]品名|^品名/;
 
 /** What a fact is about. Care and limits are only told, so "储存方法" is no step. */
 export function topicOf(fact: ImageFact): Topic | undefined {
@@ -70,7 +70,7 @@ export function topicOf(fact: ImageFact): Topic | undefined {
   // "适用面料" isn't what the product is made of.
   if (topic === 'material' && fact.field.startsWith('适')) return 'compatibility';
   if (topic === 'steps') return topicOfWays(fact);
-  const isUnseen = isFeature(fact) || NAME.test(fact.field) || FOR_TRADERS.test(fact.field);
+  const isUnseen = isFeature(fact) || SAYS_NAME.test(fact.field) || FOR_TRADERS.test(fact.field);
   return topic ?? (isUnseen ? undefined : topicOfValue(fact));
 }
 
@@ -84,8 +84,8 @@ export function isFeature({ field }: Pick<ImageFact, 'field'>): boolean {
 /** Whether the seller has written a fact for themselves. Under a name that is known here, only lines of it can be private. */
 export function isOwnNote(fact: ImageFact): boolean {
   const isNamed = (topic: Topic) => isAbout(fact, TOPICS[topic]);
-  // "厂家保修" is a promise to buyers.
-  if (fact.field === NAME_FIELD || isNamed('package')) return false;
+  // "厂家保修" is a promise to buyers, and "适用店铺" is about them.
+  if (fact.field === NAME_FIELD || isNamed('package') || isNamed('compatibility')) return false;
   const isKnown = isFeature(fact) || WAY.test(fact.field) || TOPIC_ORDER.some(isNamed);
   return isKnown ? hasPrivateName(fact) : isNote(fact);
 }
@@ -102,7 +102,9 @@ export const THING = new RegExp(`\\p{L}\\s*[\\d一两二三四五六]+\\s*${MEAS
 /** Sellers name facts as they like. A warning is one under every name, and so are a promise, a measure and a packing list. */
 function topicOfValue(fact: ImageFact): Topic | undefined {
   const things = factText(fact.value).split(/[、，,；;\s]+/);
-  if (things.length > 1 && things.every(thing => THING.test(thing))) return 'package';
+  // "能装：毛衣6件" comes with no pullover.
+  if (things.length > 1 && things.every(thing => THING.test(thing)) && !/[能可]|得下|收纳/.test(fact.field))
+    return 'package';
   const row = rowOf(fact);
   if (!row) return undefined;
   if (/补发|包[换赔]|免费[补换修寄]|找客服/.test(row)) return 'package';

@@ -53,6 +53,8 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
    * product. Above it are only grains. All as shares of the height, and of what can't be seen through.
    */
   const SHADOW = { from: 0.6, most: 144, edge: 0.04, grain: 8, dust: 0.01 };
+  /** Room beside a picture that is wider than high makes its product smaller. This share of the width is worth it. */
+  const MOST_ROOM = 0.1;
 
   /**
    * `region` is the part of the photo that is shown. The product goes on beyond it, so it isn't cut out. With `isOnColor`, white
@@ -127,8 +129,9 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
     const left = Math.max(0, columns.findIndex(isProduct));
     const right = width - 1 - columns.findLastIndex(isProduct);
     if (left === right || right === width) return picture;
-    const even = newCanvas(width + Math.abs(left - right), height);
-    even.pen.drawImage(picture, Math.max(0, right - left), 0);
+    const room = Math.round(Math.min(Math.abs(left - right), Math.max(height - width, width * MOST_ROOM)));
+    const even = newCanvas(width + room, height);
+    even.pen.drawImage(picture, right > left ? room : 0, 0);
     return even.canvas;
   }
 

@@ -45,6 +45,8 @@ export default function subjectTools({
   /** A shadow has hardly any colour, and changes little from one pixel to the next. */
   const MOST_TINT = 20;
   const SHADOW_STEP = 8;
+  /** Grains of paper differ from it by less. A seed beside its bag doesn't. */
+  const GRAIN = 16;
   /** What a pixel shows. All others show the product. */
   const [PAPER, SHADOW, UNKNOWN] = [1, 2, 3];
   /** The channel that says most about how light a pixel is. */
@@ -289,7 +291,9 @@ export default function subjectTools({
           seen[near] = 1;
           area.push(near);
         });
-      const isGrain = area.length < DUST_CELLS * cells.size ** 2;
+      const isGrain =
+        area.length < DUST_CELLS * cells.size ** 2 &&
+        area.every(pixel => difference(pixel) <= GRAIN + spotsAt(pixel));
       const isLight = () => area.filter(pixel => darkness(pixel, GREEN) < 0).length > area.length / 2;
       if (!isProduct && (isGrain || isLight())) for (const pixel of area) kinds[pixel] = PAPER;
     }

@@ -35,8 +35,6 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
   /** The share of the photo's edge that has to be paper. The product may touch it. */
   const PAPER_AT_EDGE = 0.75;
   const PAPER_AT_SIDE = 0.2;
-  /** A shadow gets this much of the colour of what casts it. */
-  const MOST_BOUNCE = 9;
   /** Less than this share of the photo is noise. */
   const SHADOWS = 0.003;
   /** A change of the background within this many cells is a step. */
@@ -232,7 +230,7 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
       isSteady[cell] = Number(
         Number(relief[cell]) <= steadiness + Math.min(30, Math.max(0, dark)) &&
           dark > -steadiness - 12 &&
-          !isTinted(cells, cell, tint, 7 + Math.min(MOST_BOUNCE, Math.max(0, dark) * 0.2)),
+          !isTinted(cells, cell, tint, 7 + Math.min(4, Math.max(0, dark) * 0.2)),
       );
     /** Where a shadow is as light as the product, a narrow way leads from one to the other. */
     const isPaper = (cell: number) => {

@@ -117,6 +117,7 @@ const CASES: [typed: object, expected: RegExp][] = [
   // What all of them deliver needs no SKU beside it.
   [{}, /屏 包装清单】\n.*\n文字：“台灯1个”“灯泡1个”\n/],
   [{}, /【黑色】\n.*\n.*\n照片：02_照片_O1CN01黑色.jpg\n/],
+  [{ spec_notes: '尺寸只供参考，不写在图上' }, /^(?!.*抄写)/s],
   [{ spec_notes: '数字照尺寸对照表' }, /屏 尺寸对照表】\n.*\n文字：照“05_资料_尺寸对照表.jpg”抄写/],
   [{ special: '要有一张教怎么装的：拧开，放进去' }, /屏 教怎么装】\n.*\n文字：“拧开”“放进去”/],
   [
@@ -129,7 +130,7 @@ const CASES: [typed: object, expected: RegExp][] = [
     /第 3 张.*\n.*\n文字：.*“黑色 59元”“白色 65元”(?:.|\n)*【黑色】.*\n.*\n.*“59元”/,
   ],
   [
-    { file_naming: '台灯_主图_01' },
+    { file_naming: '台灯_主图_01；SKU图带SKU编号' },
     /台灯_主图_02.png(?:.|\n)*台灯_SKU图_SKU001.png(?:.|\n)*台灯_详情图_01.png/,
   ],
   [{ ...PRICES, price_details: '59元', special: '价格别放第一张' }, /第 1 屏.*\n.*\n文字：不加/],
@@ -162,6 +163,11 @@ test('photos are told from a style and from a part of the product', async () => 
   assert.match(warnings.join(), /“报价单.jpg”不会交出去/);
   assert.match(tasks, /01_参考图_风格参考.jpg　参考图，只看风格和配色/);
   assert.doesNotMatch(tasks, /照片：.*01_|报价单/);
+
+  const cup = draft('杯子', ['IMG_1.jpg', 'IMG_2.jpg', 'IMG_3.jpg']);
+  const noted = await instruct(cup, brief('main', { photo_notes: '第 1 张只看颜色' }));
+  assert.match(noted.prompt, /商品以“02_照片_IMG_2.jpg”为准(?:.|\n)*附带照片的说明：第 1 张只看颜色/);
+  assert.doesNotMatch(noted.prompt, /照片：01/);
 
   const job = planned({ facts: [['特点', '底板能拆下来']] });
   const [main, white, blue] = job.preparation.attachments ?? [];

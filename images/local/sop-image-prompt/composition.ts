@@ -34,7 +34,9 @@ export async function compose(
   requireComplete(job, product, settings);
   const groups = tasksFor(product, settings);
   const wishes = wishesOf(settings, product);
-  const { prompt, left } = instructionFor(product, groups, [...wishes, ...backgroundOf(settings)], settings);
+  // There, no list of the files says what the seller has said of each.
+  const said = wishesOf({ ...settings, photo_notes: typed.photo_notes }, product);
+  const { prompt, left } = instructionFor(product, groups, [...said, ...backgroundOf(settings)], settings);
   const detail = settings.include_detail ? await readTemplate(resources, 'detail') : '';
   const rules = filledTemplate(await readTemplate(resources, 'main'), detail, settings);
   const files = new Map([

@@ -2,8 +2,8 @@ import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { type ImageKind, KIND_NAMES } from '../../../contract/image-suite.ts';
 import { fileNameFrom } from '../../../platform/files.ts';
 
-/** "台灯_主图_01": the kind of image, and at the end its number. */
-const EXAMPLE = /^([^\n]{0,40})(?:主图|SKU图|详情图)([^\n\d]{0,10})\d+(?:\.\w+)?$/i;
+/** "台灯_主图_01": the kind of image, and at the end its number. Something else can be said behind it. */
+const EXAMPLE = /^([^\n；;]{0,40})(?:主图|SKU图|详情图)([^\n；;\d]{0,10})\d+(?:\.\w+)?(?=$|[\n；;，,])/i;
 
 /** Without its ending. The seller gives an example for one image, and the others are named after it. */
 export function fileNameOf(
@@ -16,5 +16,5 @@ export function fileNameOf(
 }
 
 export function isNameExample(text = ''): boolean {
-  return EXAMPLE.test(text);
+  return EXAMPLE.exec(text)?.[0] === text;
 }

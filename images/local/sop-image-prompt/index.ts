@@ -147,7 +147,8 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
         const shown = await checked(request, '下载');
         await requireWritable(place);
         const answer = await exported(shown, path, folder);
-        await saveDocument(path, await createDocument(shown.preview, folder));
+        const document = await createDocument(shown.preview, shown.materials.length > 0 ? folder : '');
+        await saveDocument(path, document);
         return answer;
       });
     },

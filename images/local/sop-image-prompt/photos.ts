@@ -14,11 +14,12 @@ const SAYS_NOTHING = /^(?:\P{Script=Han}|微信|图片|照片|截图|未标题|�
 /** The photos of the product itself. The first one shows best what it is, whatever its place in the list. */
 export function productPhotos(materials: ImagePromptMaterial[]): ImagePromptMaterial[] {
   const photos = materials.filter(({ shows_product }) => shows_product);
+  const whole = [...photos.filter(photo => !isLimited(photo)), ...photos.filter(isLimited)];
   const main =
     // That of some SKUs shows the whole product, too. Its back or a detail doesn't.
-    photos.find(({ category }) => category === PHOTO_ROLE_NAMES.product_primary) ??
-    photos.find(({ name }) => WHOLE.test(name)) ??
-    photos[0];
+    whole.find(({ category }) => category === PHOTO_ROLE_NAMES.product_primary) ??
+    whole.find(({ name }) => WHOLE.test(name)) ??
+    whole[0];
   return main ? [main, ...photos.filter(photo => photo !== main)] : [];
 }
 
@@ -46,8 +47,14 @@ export function isNamed(photo: ImagePromptMaterial): boolean {
   return hasName(photo) || Boolean(photo.note);
 }
 
+/** Whether its file is named after what it shows. */
 export function hasName(photo: ImagePromptMaterial): boolean {
   return !SAYS_NOTHING.test(nameOf(photo));
+}
+
+/** Whether the seller wants it for one thing alone, or not at all: "只看颜色", "旧包装，别用". */
+export function isLimited({ note = '' }: ImagePromptMaterial): boolean {
+  return /只[看供作用取参]|仅|(?<![特区分])别|勿|不[要用看参]/.test(note);
 }
 
 /** Those beside the main photo that can show anything. */

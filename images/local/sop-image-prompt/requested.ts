@@ -7,8 +7,8 @@ import type { Idea } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
 import { type Brief, REQUEST } from './typed.ts';
 
-/** "车型按对照表抄". */
-const COPIED = /[抄照写标准]/;
+/** "车型按对照表抄", but not "尺寸不写在图上". */
+const COPIED = /(?<![不别勿][要用]?照?)[抄照写标准]/;
 /** "尺码图", and what belongs on it behind a colon. */
 const NAMED = /一?[张屏]([^，,：]{1,12}?)的?(?:[，,]|$|：(.*))/;
 

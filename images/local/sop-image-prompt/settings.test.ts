@@ -38,6 +38,6 @@ test('texts and choices are taken as far as they are valid', () => {
     [{ form_version: 1 }, /入口与制作设置不一致/],
   ];
   for (const [changes, message] of refused) assert.throws(() => brief('main', changes), { message });
-  assert.throws(() => brief('detail', { detail_height: 0 }), { message: /详情图高度/ });
+  assert.throws(() => brief('detail', { detail_height: 0 }), { message: /请填写有效的详情图尺寸/ });
   assert.throws(() => settings(null, 'toString'), { message: /不一致/ });
 });

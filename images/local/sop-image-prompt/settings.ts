@@ -89,8 +89,8 @@ function numbersOf(given: Record<string, unknown>, mode: BriefMode): Record<Brie
     slice_height: hasDetail && given.slice_height ? numberOf(given.slice_height, '切片高度') : 0,
     sku_width: side(given.sku_width ?? width, hasSku, 'SKU图宽度'),
     sku_height: side(given.sku_height ?? height, hasSku, 'SKU图高度'),
-    detail_width: side(given.detail_width, hasDetail, '详情图宽度', USUAL_DETAIL.width),
-    detail_height: side(given.detail_height, hasDetail, '详情图高度', USUAL_DETAIL.height),
+    detail_width: side(given.detail_width, hasDetail, '有效的详情图尺寸', USUAL_DETAIL.width),
+    detail_height: side(given.detail_height, hasDetail, '有效的详情图尺寸', USUAL_DETAIL.height),
   };
 }
 

@@ -29,7 +29,7 @@ export function tasksText(
         photosLine(product, settings),
         `${DRAWING_RULES}。没有写到的都由你定。`,
         `${['图上只写每张“文字”一行给的字，引号不写', ...textRules(settings)].join('，')}。`,
-        '画图只看这一份和“素材”文件夹，其余文件给图片工具用。',
+        `画图只看这一份${materials.length > 0 ? '和“素材”文件夹' : ''}，其余文件给图片工具用。`,
       ],
     ],
     // Behind dozens of images, nobody would read it before drawing the first one.

@@ -6,7 +6,7 @@ import { type ImageFact, type ImageSlot, isWaiting } from '../../../contract/ima
 import { linesOf } from '../../../contract/image-texts.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
 import { isForBuyers } from '../../../contract/private-facts.ts';
-import { isOwnNote, NAME_FIELD } from '../../design/sop-image-director/fact-topics.ts';
+import { isOwnNote, SAYS_NAME } from '../../design/sop-image-director/fact-topics.ts';
 import type { ImagePromptMaterial, InstructedJob, PlannedJob } from './materials.ts';
 import { skusNamedIn } from './named.ts';
 import { COUNT, nameOf, productPhotos } from './photos.ts';
@@ -76,7 +76,7 @@ function factsOf(job: InstructedJob, told: ToldSku[]): ToldFact[] {
   if (job.local) return [];
   const skus = job.form?.skus ?? [];
   return confirmedFacts(job.preparation.facts)
-    .filter(fact => fact.field !== NAME_FIELD && !isOwnNote(fact))
+    .filter(fact => !SAYS_NAME.test(fact.field) && !isOwnNote(fact))
     .map(fact => {
       const fitting = new Set(skus.filter(sku => holdsFor(fact, [sku])).map(({ id }) => id));
       const only = fitting.size < skus.length ? told.filter(({ id }) => fitting.has(id)) : [];

@@ -1,7 +1,7 @@
 import type { ImageRole } from '../../../contract/image-suite.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { numberOf } from './materials.ts';
-import { generalPhotos, hasName, isNamed, nameOf, photosNamedIn } from './photos.ts';
+import { generalPhotos, hasName, isLimited, isNamed, nameOf, photosNamedIn } from './photos.ts';
 import { requestedIdeas } from './requested.ts';
 import { type Idea, plannedIdea, type Subject, subjectOf } from './subjects.ts';
 import { toldIdeas } from './told-ideas.ts';
@@ -129,18 +129,14 @@ function choice(kind: 'main' | 'detail', { skus, photos }: ToldProduct): Idea[] 
   return isList ? [{ role: 'specification', title: '可选规格', lines: texts }] : [];
 }
 
-/** "第2张只看颜色" and "包装盒不要画": nobody wants an image of such a photo. */
-const LIMITED = /[不别勿只]/;
-
 /** These need nothing but photos, and show nothing that isn't in them. A photo that illustrates a text was shown already. */
 function views({ photos }: ToldProduct, told: Idea[]): Idea[] {
-  const [main, ...others] = generalPhotos(photos);
+  const [main, ...rest] = generalPhotos(photos);
   if (!main) return [];
+  const others = rest.filter(photo => !isLimited(photo));
   const said = told.flatMap(({ lines }) => lines).join('；');
   const shown = [...photosNamedIn(said, photos), ...told.flatMap(idea => idea.photos ?? [])];
-  const further = others.filter(
-    photo => !shown.includes(photo) && !said.includes(nameOf(photo)) && !LIMITED.test(photo.note ?? ''),
-  );
+  const further = others.filter(photo => !shown.includes(photo) && !said.includes(nameOf(photo)));
   const view = (title: string, picture: string, ...photos: ToldProduct['photos']): Idea => {
     return { role: 'detail', title, picture, lines: [], photos };
   };

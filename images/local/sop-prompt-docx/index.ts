@@ -7,15 +7,17 @@ import { linesOf, paragraph, styledLine } from './paragraphs.ts';
 
 /**
  * An instruction as a Word document: first what a person reads, and then the short text for image tools. Photos and files for
- * tools lie only in the folder beside it.
+ * tools lie only in the folder beside it. Without photos, nobody has to look there.
  */
 export function create(
   { prompt, files }: Pick<Instruction, 'prompt' | 'files'>,
-  folder: string,
+  folder = '',
 ): Promise<Buffer> {
   const paragraphs = [
     paragraph('商品图片制作指令', 'Title'),
-    paragraph(`照片和其他素材在文件夹“${basename(folder)}”里，要和这份文档一起交给做图的人。`),
+    ...(folder
+      ? [paragraph(`照片和其他素材在文件夹“${basename(folder)}”里，要和这份文档一起交给做图的人。`)]
+      : []),
     ...linesOf(files.get(TASKS_FILE) ?? '')
       .filter(line => line.trim() !== '')
       .map(styledLine),

@@ -43,7 +43,6 @@ async function setup() {
     name: '即梦',
     protocol: 'jimeng46_cv',
     poll_interval_ms: 10,
-    download_hosts: ['finished-pictures.tos-cn-beijing.volces.com'],
   };
   await channels.storeKey(channel.id, JSON.stringify(KEYS));
   await channels.change(async () => [channel]);

@@ -1,11 +1,17 @@
 import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
 import { IF_TRUSTED } from '../../../contract/phrases.ts';
-import { ARK } from '../../../contract/service-addresses.ts';
+import { ARK, JIMENG } from '../../../contract/service-addresses.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import { unusable } from '../provider-error.ts';
 import { PROTOCOL } from '../sop-seedream-flash.ts';
 import type { BoundChannel } from './bound-channel.ts';
+
+/** Where each service keeps its finished pictures. */
+const DOMAINS = new Map<string, readonly string[]>([
+  [PROTOCOL, ARK.pictureDomains],
+  ['jimeng46_cv', JIMENG.pictureDomains],
+]);
 
 /**
  * Checks where a picture lies. An answer must not lead the program to any host. Which further hosts are allowed is asked
@@ -23,7 +29,7 @@ export async function pictureAddress(
   const { host } = address;
   const isOwn =
     host === URL.parse(profile_base_url)?.host ||
-    (profile_protocol === PROTOCOL && ARK.pictureDomains.some(domain => host.endsWith(`.${domain}`)));
+    DOMAINS.get(profile_protocol)?.some(domain => host.endsWith(`.${domain}`));
   if (isOwn) return address;
   const channel = (await channels.list()).find(({ id }) => id === profile_id);
   if (channel?.download_hosts?.includes(host)) return address;

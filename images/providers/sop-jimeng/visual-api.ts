@@ -70,7 +70,7 @@ export function signed(
 
 /** Finds the task in the reply to a submission. */
 export function submitted(reply: unknown): string | undefined {
-  const { code, data } = partsOf(reply);
+  const { code, data } = fieldsOf(reply);
   if (code === JIMENG.success && isFilled(data.task_id)) return data.task_id;
 }
 
@@ -108,8 +108,9 @@ async function readReply(response: Response): Promise<unknown> {
  * `PROVIDER_IMAGE_MISSING` when the service doesn't know it: a new task isn't always known at once.
  */
 export function queried(reply: unknown): QueriedTask {
-  const { code, data } = partsOf(reply);
-  if (isRefused(reply)) throw unusable(`图片没有通过即梦的审核，服务码 ${code}，请修改画面要求后重新制作`);
+  const { code, data } = fieldsOf(reply);
+  if (isRefused(reply))
+    throw unusable(`图片没有通过即梦的审核，服务码 ${code}，请换一张照片或改文字，再重新制作`);
   if (code !== JIMENG.success) throw new Error(`即梦查询未成功，服务码 ${String(code ?? '缺失')}`);
   const status = asText(data.status);
   if (JIMENG.pending.some(known => known === status)) return { status, done: false };
@@ -124,7 +125,7 @@ export function queried(reply: unknown): QueriedTask {
 }
 
 function isRefused(reply: unknown): boolean {
-  return REVIEW_REFUSED.test(String(partsOf(reply).code));
+  return REVIEW_REFUSED.test(String(fieldsOf(reply).code));
 }
 
 function pictureAddress(text: string): string {
@@ -134,7 +135,7 @@ function pictureAddress(text: string): string {
   return url.href;
 }
 
-function partsOf(reply: unknown) {
+function fieldsOf(reply: unknown) {
   const { code, request_id, data } = isRecord(reply) ? reply : {};
   return { code, request_id, data: isRecord(data) ? data : {} };
 }

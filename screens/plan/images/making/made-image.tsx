@@ -1,7 +1,7 @@
 import { LoadingOutlined, PictureOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { useState } from 'react';
-import { isDrawnHere } from '../../../../contract/image-costs.ts';
+import { isDrawnHere, isLost } from '../../../../contract/image-costs.ts';
 import { LONGEST_REASON } from '../../../../contract/image-decisions.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { linesOf } from '../../../../contract/image-texts.ts';
@@ -87,7 +87,7 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
         <p className="hint">做图时由AI画，没有商品和文字。通过检查后，用来绘制图片。</p>
       )}
       <OpenCall {...{ product, plan, slot, follow }} />
-      {change && isPart(plan, slot) && faults.length > 0 && unsettled && (
+      {change && isPart(plan, slot) && unsettled && (faults.length > 0 || isLost(slot)) && (
         <section>
           <h3>不用AI画</h3>
           <p className="hint">重新选图片时取消它，改用照片或本机绘制的背景。做好的图片沿用，不再付费。</p>

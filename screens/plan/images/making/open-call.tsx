@@ -97,11 +97,11 @@ function WhatIsOpen({ slot, call }: { slot: ConnectorSlotView; call: Unsettled }
 }
 
 function textsOf(
-  { asset, error, quality_retries }: ConnectorSlotView,
+  { asset, error }: ConnectorSlotView,
   { settlements }: Unsettled,
 ): [title: string, text: string] {
   if (asset && settlements.includes('discard_result'))
-    return [`重做 ${quality_retries} 次，仍没有通过检查`, '不再自动重做，以免白付费。'];
+    return ['重做后仍没有通过检查', '不再自动重做，以免白付费。'];
   if (asset) return ['图片已经收到，检查结果未知', '这次检查可能已经计费，不会自动再检查。'];
   if (settlements.includes('not_executed'))
     return [
