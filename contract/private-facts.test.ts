@@ -13,6 +13,9 @@ test('what a seller notes for themselves is told from what speaks for the produc
     群: '老客户便宜10块，别写出来',
     发申通: '3块5一单',
     厂里: '3.8一瓶，两千瓶起3.2',
+    河间老周: '小5.2中6.6大8.1',
+    圈: '一毛五，坏的下次补',
+    活动: '小号可能做到12.9',
   };
   const facts = {
     头围: '均码 54-61都能戴',
@@ -33,6 +36,8 @@ test('what a seller notes for themselves is told from what speaks for the produc
     返航: '没电自己飞回来',
     后退: '按住红键',
     货箱: '能倾倒',
+    里层: '羊毛七成',
+    活动关节: '18处',
     噪音: '夜里隔壁也听不到',
   };
   for (const [field, value] of Object.entries(notes)) assert.ok(isNote({ field, value }), field);
