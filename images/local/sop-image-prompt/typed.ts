@@ -31,6 +31,8 @@ export interface PlacedWish {
 const TO_DESIGNER = /写[大小清]|^突出|(?<!自)[我咱]/;
 /** "做一张尺码图", "要有一张教人怎么换的". */
 export const REQUEST = /(?<![不别勿先每][^，,]{0,6})(?:[做加画来出放]|要有?)一?[张屏]/;
+/** "第三张写上：送发网". */
+export const DICTATED = /写[^：]{0,20}：(.+)/;
 /** "参考我上次那个链接". */
 const LOST = /链接|网址|(?:参考|[照像按跟和]).{0,10}(?:上[次回]|以前|之前|店里|那[几张个次])/;
 const ADDRESS = /https?:|www\./;
