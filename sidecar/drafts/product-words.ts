@@ -23,7 +23,10 @@ export interface ProductWord {
 /** Sellers name their facts as they like, so a part of the name decides. The first one that fits counts. */
 const FIELDS: [FactTopic, RegExp][] = [
   ['paper', /^是否|[厂企]|公司|生产|许可|批准|备案|证书|标准|上市|年份|[日效]期|地址|电话|联系|渠道|价|ISBN/],
-  ['notice', /^不|注意|提[示醒]|警|禁|忌|安全|储存|保存|贮存|存放|洗|清洁|保养|护理|过敏/],
+  [
+    'notice',
+    /^不|^(?:千万|请)?[别勿](?![名称致])|[小当]心|注意|提[示醒]|警|禁|忌|安全|储存|保存|贮存|存放|洗|清洁|保养|护理|过敏/,
+  ],
   ['other', /步骤|方法|方式|教程|安装|[玩用煮泡]法|怎么|包装|清单|配件|赠|售后|质保|保[质修]|退换|电压|能效/],
   [
     'other',
