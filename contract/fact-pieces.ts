@@ -142,13 +142,13 @@ function filled(texts: string[]): string[] {
 
 const MARKED_NUMBER = /[（(]?(\d+)[、.．)）](?!\d)/g;
 const BARE_NUMBER = /(?<=^|[\s，,；;。])(\d+)(?=(\p{Script=Han}))/gu;
+const UNITS = `${MEASURE}米克斤升寸度天周月年岁号档层次倍滴人`;
 
 /** "1拧开 2倒掉 3装回", but neither "1岁 2岁 3岁" nor "1个壶 2只杯 3包茶". */
 function hasBareNumbers(text: string): boolean {
   const found = [...text.matchAll(BARE_NUMBER)];
   const inOrder = found.slice(0, 3).every(([number], index) => Number(number) === index + 1);
-  const units = new Set(found.map(([, , letter = '']) => letter));
-  return found.length > 2 && inOrder && units.size > 1 && ![...units].every(unit => MEASURE.includes(unit));
+  return found.length > 2 && inOrder && !found.every(([, , unit = '']) => UNITS.includes(unit));
 }
 
 /** The numbers in "1、擦净墙面 2、撕下背膜" are no part of the steps. */
