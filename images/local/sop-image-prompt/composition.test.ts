@@ -226,7 +226,7 @@ test('an image says all of a fact that it is about, and no label that it can do 
   const { prompt } = await instruct(job, brief('main', { special: '要有一张讲长度怎么选' }));
   assert.match(prompt, /使用步骤：.*文字“红夹子夹正极”“黑夹子夹负极”“打火”。/);
   assert.match(prompt, /长度怎么选：.*文字“头对头停2.5米够了”“并排停3米”。/);
-  assert.match(prompt, /注意事项：.*文字“不能夹：油管/);
+  assert.match(prompt, /注意事项：.*文字“不能夹：油管，塑料盖，漆面，排气管”/);
   assert.equal(prompt.match(/打火/g)?.length, 1);
 });
 

@@ -12,7 +12,7 @@ import { type Brief, REQUEST } from './typed.ts';
 /** "车型按对照表抄", but not "尺寸不写在图上". */
 const COPIED = /(?<![不别勿][要用]?照?)[抄照写标准]/;
 /** "尺码图", and what belongs on it behind a colon. */
-const NAMED = /一?[张屏](?:写(?!在))?([^，,：]{1,12}?)的?(?:[，,]|$|：(.*))/;
+const NAMED = /一?[张屏](?:讲|写(?!在))?([^，,：]{1,12}?)的?(?:[，,]|$|：(.*))/;
 
 /** Images that the seller asks for, and tables that have to be copied. Each has to have a place. */
 export function requestedIdeas(

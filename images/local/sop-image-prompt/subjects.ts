@@ -63,44 +63,47 @@ const LONGEST_SCENE = 6;
 
 /** The images of a kind take turns in how they look at the product. */
 export function subjectOf(idea: Idea, { photos, facts }: ToldProduct, turn: number): Subject {
-  const { role, lines, text_source, picture, photos: chosen } = idea;
+  const { lines, text_source, picture, photos: chosen } = idea;
   // "可以拆下来洗" is about the lining, and only the name of the fact says so.
-  const fact =
-    lines.length > 0 &&
-    facts.find(({ field, value }) => lines.every(line => value.includes(line.replace(`${field}：`, ''))));
+  const isFrom = ({ field, value }: ToldFact) =>
+    lines.every(line => value.includes(line.replace(`${field}：`, '')));
+  const fact = lines.length > 0 ? facts.find(isFrom) : undefined;
   const about = fact && !isFeature(fact) ? fact.field : '';
-  // "不用电" is no place.
-  const isPlace = role !== 'usage' || !lines.every(line => /^[不无免]/.test(line));
-  const told = isPlace ? idea : ({ ...idea, role: 'benefit' } as const);
+  const told = { ...idea, role: isMistaken(idea) ? 'benefit' : idea.role } as const;
   const title = told.role === 'benefit' && about ? about : idea.title;
-  const usual = usualSubject(told, photos, about, LOOKS[turn % LOOKS.length] ?? '');
-  const words = fact && role !== 'specification' ? withoutLabel(usual.words, fact) : usual.words;
-  return {
-    ...{ ...usual, title, text_source, words },
-    ...{ picture: picture ?? usual.picture, photos: chosen ?? usual.photos },
-  };
+  const look = LOOKS[turn % LOOKS.length] ?? '';
+  const usual = usualSubject(told, wordsOf(told, fact), photos, `${idea.title}；${about}`, look);
+  return { ...usual, title, text_source, picture: picture ?? usual.picture, photos: chosen ?? usual.photos };
 }
 
-/** Before several lines, "第一次用：" looks like a part of the first one. Without "不能擦：", they would say the opposite. */
-function withoutLabel(words: string[], { field, value }: ToldFact): string[] {
-  const isNeeded = words.length === 1 || (isForbidden(field) && !isForbidden(value));
-  return isNeeded ? words : words.map(word => word.replace(`${field}：`, ''));
+/** "不用电" is no place, and a single step is no sequence. */
+function isMistaken({ role, lines }: Idea): boolean {
+  return role === 'usage' ? lines.every(line => /^[不无免]/.test(line)) : role === 'steps' && !lines[1];
+}
+
+function wordsOf({ role, lines }: Idea, fact?: ToldFact): string[] {
+  // Without "不能擦：", a part of it would say the opposite.
+  if (fact && isForbidden(fact.field) && !isForbidden(fact.value)) return lines;
+  const [line = ''] = lines;
+  const words = lines.length === 1 && !fitsLine(line, LONGEST_IN_ONE) ? factPieces(line) : lines;
+  // Before several lines, "第一次用：" looks like a part of the first one.
+  const isClear = words.length > 1 && role !== 'specification';
+  return fact && isClear ? words.map(word => word.replace(`${fact.field}：`, '')) : words;
 }
 
 function usualSubject(
   { role, lines }: Idea,
+  words: string[],
   photos: ImagePromptMaterial[],
   about: string,
   look: string,
 ): Omit<Subject, 'title'> {
   const { [role]: picture } = PICTURES;
   const main = photos.slice(0, 1);
-  if (lines.length === 0) return { picture: picture ?? WHOLE, words: [], photos: main };
+  if (lines.length === 0) return { picture: picture ?? WHOLE, words, photos: main };
   if (role === 'usage' && lines.every(({ length }) => length <= LONGEST_SCENE))
     return { picture: `画出这个使用场景：${lines.join('、')}`, words: [], photos: main };
 
-  const [line = ''] = lines;
-  const words = lines.length === 1 && !fitsLine(line, LONGEST_IN_ONE) ? factPieces(line) : lines;
   if (picture && !SEARCHED.includes(role)) return { picture, words, photos: main };
   const named = photosNamedIn([about, ...lines].join('；'), photos);
   const parts = named.filter(photo => !main.includes(photo));

@@ -31,8 +31,8 @@ export interface PlacedWish {
 const TO_DESIGNER = /写[大小清]|^突出|(?<!自)[我咱]/;
 /** "做一张尺码图", "要有一张教人怎么换的". */
 export const REQUEST = /(?<![不别勿先每][^，,]{0,6})(?:[做加画来出放]|要有?)一?[张屏]/;
-/** "第三张写上：送发网". */
-export const DICTATED = /写[^：]{0,20}：(.+)/;
+/** "第三张写上：送发网" and "第三张写“送发网”". */
+export const DICTATED = /(?<![不别勿][^，,]{0,3})写[^：“]{0,20}[：“]+([^”]+)/;
 /** "参考我上次那个链接". */
 const LOST = /链接|网址|(?:参考|[照像按跟和]).{0,10}(?:上[次回]|以前|之前|店里|那[几张个次])/;
 const ADDRESS = /https?:|www\./;
@@ -111,11 +111,13 @@ function parted(text = ''): [open: string, said: string[]] {
 
 /** Many sellers type a blank in place of a comma. In "第3张 放餐椅上", it is none. */
 const BETWEEN_WISHES = /[，,]|(?<![张屏图])(?<=\p{Script=Han})\s+(?=\p{Script=Han})/u;
+const NEXT_IMAGE =
+  /[，,](?=首[图张屏]|第\s?[一二三四五六七八九十\d]+\s?[张屏]|最后一[张屏]|[做加画来出放要]有?一[张屏])/;
 
-/** What follows a colon belongs together. */
+/** What follows a colon belongs together, up to the next image. */
 function piecesOf(text: string): string[] {
   return factSentences(text).flatMap(sentence =>
-    sentence.includes('：') ? sentence : sentence.split(BETWEEN_WISHES),
+    sentence.split(/[：“]/.test(sentence) ? NEXT_IMAGE : BETWEEN_WISHES),
   );
 }
 

@@ -29,8 +29,10 @@ export function wantedSubjects(
 ): { ideas: Idea[]; subjects: Subject[]; wanted: number } {
   const requested = requestedIdeas(kind, product, brief);
   const asked = requested.flatMap(({ lines }) => lines).join('；');
-  const isAsked = ({ lines }: Idea) => lines.length > 0 && lines.every(line => asked.includes(line));
-  const others = knownIdeas(kind, product, brief).filter(idea => !isAsked(idea));
+  const others = knownIdeas(kind, product, brief).flatMap(idea => {
+    const lines = idea.lines.filter(line => !asked.includes(line));
+    return lines.length > 0 || idea.lines.length === 0 ? { ...idea, lines } : [];
+  });
   const known = tabled(kind, others, product);
   const told = [...known, ...choice(kind, product), ...requested];
   const all = distinct([...told, ...views(product, told)], product.name);
