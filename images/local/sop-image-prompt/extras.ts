@@ -1,7 +1,7 @@
 import { factPieces } from '../../../contract/fact-pieces.ts';
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
-import { generalPhotos, isNamed, photosNamedIn } from './photos.ts';
+import { photosNamedIn, unnamedPhotos } from './photos.ts';
 import { priceWithNames, type ToldPrice } from './prices.ts';
 import type { Subject } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
@@ -59,7 +59,7 @@ export function withExtras(
 function photosFor({ text }: PlacedWish, photos: ToldProduct['photos']): ToldProduct['photos'] {
   const named = photosNamedIn(text, photos);
   const isOpen = named.length === 0 && SHOWN.test(text);
-  return isOpen ? generalPhotos(photos).filter(photo => !isNamed(photo)) : named;
+  return isOpen ? unnamedPhotos(photos) : named;
 }
 
 /** What stands on every image with words. Nobody could read a long text there. */

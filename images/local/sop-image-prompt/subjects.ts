@@ -5,7 +5,7 @@ import { isFeature, isForbidden } from '../../design/sop-image-director/fact-top
 import { isName } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { type ImagePromptMaterial, numberOf } from './materials.ts';
-import { generalPhotos, isLimited, photosNamedIn } from './photos.ts';
+import { generalPhotos, isLimited, MOST_OPEN, photosNamedIn } from './photos.ts';
 import type { ToldFact, ToldProduct } from './told-product.ts';
 
 /** What an image is about. */
@@ -54,8 +54,6 @@ const PICTURES: Partial<Record<ImageRole, string>> = {
 /** For these, the main photo may not show what they are about. */
 const SEARCHED: ImageRole[] = ['material', 'steps', 'package'];
 
-/** Photos beside the main one. In more of them, nobody looks for what a text says. */
-const MOST_SEARCHED = 4;
 /** A longer text is read in several lines. In characters. */
 const LONGEST_IN_ONE = 12;
 /** "上班" is a scene and no headline. */
@@ -110,8 +108,8 @@ function usualSubject(
   const aim = parts.length > 0 ? `让照片 ${parts.map(numberOf).join('、')} 拍到的那一处最显眼` : OPEN;
   const usual = role === 'usage' && parts.length === 0 ? SCENE : `${look}，${aim}`;
   // Where no name tells which photo shows it, whoever draws looks for it.
-  const others = generalPhotos(photos).filter(photo => !main.includes(photo) && !isLimited(photo));
-  const shown = named.length > 0 ? parts : others.slice(0, MOST_SEARCHED);
+  const others = generalPhotos(photos).slice(1);
+  const shown = named.length > 0 ? parts : others.filter(photo => !isLimited(photo)).slice(0, MOST_OPEN);
   return { picture: picture ?? usual, words, photos: [...main, ...shown] };
 }
 
