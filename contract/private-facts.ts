@@ -55,4 +55,4 @@ export function isNote(fact: { field: string; value?: unknown }): boolean {
 }
 
 /** Under these names, sellers praise the product. */
-export const FEATURE_NAME = /特[点色性]|卖点|功[能效]|优[点势]|好[处在]|亮点/;
+export const FEATURE_NAME = /特[点色性]|卖点|功[能效]|优[点势]|好[处在用]|亮点/;
