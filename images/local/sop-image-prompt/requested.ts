@@ -12,7 +12,10 @@ import { type Brief, REQUEST } from './typed.ts';
 /** "车型按对照表抄", but not "尺寸不写在图上". */
 const COPIED = /(?<![不别勿][要用]?照?)[抄照写标准]/;
 /** "尺码图", and what belongs on it behind a colon. */
-const NAMED = /一?[张屏](?:讲|写(?!在))?([^，,：]{1,12}?)的?(?:[，,]|$|：(.*))/;
+const NAMED = /一?[张屏](?:讲|[写放](?!在))?([^，,：]{0,12}?)的?(?:[，,]|$|：(.*))/;
+
+/** Behind the name of a fact: "码数图" and "码数怎么选" ask for it, and "颜色鲜艳" doesn't. */
+const ASKED = /^(?:怎么|的?[图表]|$)/;
 
 /** Images that the seller asks for, and tables that have to be copied. Each has to have a place. */
 export function requestedIdeas(
@@ -45,11 +48,17 @@ export function requestedIdeas(
 /** What the seller dictates, or else what is known of what they name. */
 function toldIdea(sentence: string, facts: ToldProduct['facts']): Idea {
   const [, title = '', dictated = ''] = NAMED.exec(sentence) ?? [];
-  const named = facts.find(({ field }) => field.length > 1 && title.includes(field));
+  const isNamed = (field: string) =>
+    field.length > 1 &&
+    title
+      .split(field)
+      .slice(1)
+      .some(rest => ASKED.test(rest));
+  const named = facts.find(({ field }) => isNamed(field));
   const fact: ImageFact =
     dictated || !named ? { id: '', status: 'confirmed', field: title, value: dictated } : named;
   const topic = title.startsWith('教') ? 'steps' : topicOf(fact);
   const role = topic ?? 'benefit';
   const lines = dictated ? factPieces(dictated) : readableLines(role, fact).lines;
-  return { role, title: fact.field, lines };
+  return { role, title, lines };
 }

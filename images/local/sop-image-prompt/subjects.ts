@@ -68,7 +68,7 @@ export function subjectOf(idea: Idea, { photos, facts }: ToldProduct, turn: numb
   const fact = lines.length > 0 ? facts.find(isFrom) : undefined;
   const about = fact && !isFeature(fact) ? fact.field : '';
   const told = { ...idea, role: isMistaken(idea) ? 'benefit' : idea.role } as const;
-  const title = told.role === 'benefit' && about ? about : idea.title;
+  const title = told.role === 'benefit' && about ? about : idea.title || ROLE_LABELS[told.role];
   const look = LOOKS[turn % LOOKS.length] ?? '';
   const usual = usualSubject(told, wordsOf(told, fact), photos, `${idea.title}；${about}`, look);
   return { ...usual, title, text_source, picture: picture ?? usual.picture, photos: chosen ?? usual.photos };

@@ -28,7 +28,7 @@ export function wantedSubjects(
   elsewhere: Idea[] = [],
 ): { ideas: Idea[]; subjects: Subject[]; wanted: number } {
   const requested = requestedIdeas(kind, product, brief);
-  const asked = requested.flatMap(({ lines }) => lines).join('；');
+  const asked = requested.flatMap(({ lines }) => lines);
   const others = knownIdeas(kind, product, brief).flatMap(idea => {
     const lines = idea.lines.filter(line => !asked.includes(line));
     return lines.length > 0 || idea.lines.length === 0 ? { ...idea, lines } : [];
@@ -57,8 +57,7 @@ export function wantedSubjects(
     .toSorted(([one], [other]) => LAST.indexOf(one) - LAST.indexOf(other))
     .flatMap(([, some]) => some);
   // What main images show already is shown in another way.
-  const turn = elsewhere.length > 0 ? 1 : 0;
-  const subjects = ideas.map((idea, index) => subjectOf(idea, product, index + turn));
+  const subjects = ideas.map((idea, index) => subjectOf(idea, product, index + Math.sign(elsewhere.length)));
   return { ideas, subjects, wanted };
 }
 
@@ -103,7 +102,8 @@ function tabled(kind: 'main' | 'detail', ideas: Idea[], { facts }: ToldProduct):
   if (kind === 'main' && rows.length === 1) return others;
   const role = 'specification';
   const table = { role, title: ROLE_LABELS[role], is_planned: found.some(idea => idea.is_planned) } as const;
-  const tables = Object.values(Object.groupBy(rows, (_, index) => Math.floor(index / MOST_ROWS[kind])));
+  const count = Math.ceil(rows.length / MOST_ROWS[kind]);
+  const tables = Object.values(Object.groupBy(rows, (_, index) => Math.floor((index * count) / rows.length)));
   return [...others, ...tables.map((lines = []) => ({ ...table, lines }))];
 }
 
