@@ -102,15 +102,15 @@ function usualSubject(
   if (role === 'usage' && lines.every(({ length }) => length <= LONGEST_SCENE))
     return { picture: `画出这个使用场景：${lines.join('、')}`, words: [], photos: main };
 
-  if (picture && !SEARCHED.includes(role)) return { picture, words, photos: main };
   const named = photosNamedIn([about, ...lines].join('；'), photos);
   const parts = named.filter(photo => !main.includes(photo));
   const aim = parts.length > 0 ? `让照片 ${parts.map(numberOf).join('、')} 拍到的那一处最显眼` : OPEN;
   const usual = role === 'usage' && parts.length === 0 ? SCENE : `${look}，${aim}`;
   // Where no name tells which photo shows it, whoever draws looks for it.
-  const others = generalPhotos(photos).slice(1);
-  const shown = named.length > 0 ? parts : others.filter(photo => !isLimited(photo)).slice(0, MOST_OPEN);
-  return { picture: picture ?? usual, words, photos: [...main, ...shown] };
+  const isSearched = named.length === 0 && (!picture || SEARCHED.includes(role));
+  const others = isSearched ? generalPhotos(photos).slice(1) : [];
+  const shown = [...main, ...parts, ...others.filter(photo => !isLimited(photo)).slice(0, MOST_OPEN)];
+  return { picture: picture ?? usual, words, photos: shown };
 }
 
 const THEMES: Record<ThemeKind, ImageRole> = {
