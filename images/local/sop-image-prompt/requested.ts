@@ -48,13 +48,9 @@ export function requestedIdeas(
 /** What the seller dictates, or else what is known of what they name. */
 function toldIdea(sentence: string, facts: ToldProduct['facts']): Idea {
   const [, title = '', dictated = ''] = NAMED.exec(sentence) ?? [];
-  const isNamed = (field: string) =>
-    field.length > 1 &&
-    title
-      .split(field)
-      .slice(1)
-      .some(rest => ASKED.test(rest));
-  const named = facts.find(({ field }) => isNamed(field));
+  const restOf = (field: string) => (field.length > 1 ? title.split(field)[1] : undefined);
+  // What holds for some SKUs alone is told with them.
+  const named = facts.find(({ field, only }) => only.length === 0 && ASKED.test(restOf(field) ?? '-'));
   const fact: ImageFact =
     dictated || !named ? { id: '', status: 'confirmed', field: title, value: dictated } : named;
   const topic = title.startsWith('教') ? 'steps' : topicOf(fact);
