@@ -42,7 +42,7 @@ const PRIVATE_NAME =
  * "西藏那曲" and "送客户" are for buyers.
  */
 const DOUBTFUL =
-  /(?<!自)我|咱|[那这](?![么款种样曲])|客服|老客户|客[户人]都?[说问要嫌催反投退]|(?<!当)老板(?![椅桌台键])|同行|隔壁(?!.{0,3}[听吵])|有人说|(?<!人)群里|[去今明]年|(?<![以日])[上下本]个?[月周]|(?<![\d一二三四五六七八九十])月[底初]|现在|没定|最近(?!可)|目前|最(?:划算|合算|实惠|火|喜欢|受欢迎|好[卖看吃用])/;
+  /(?<!自)我|咱|[那这](?![么款种样曲])|客服|老客户|客[户人]都?[说问要嫌催反投退拍]|(?<!当)老板(?![椅桌台键])|同行|隔壁(?!.{0,3}[听吵])|有人说|(?<!人)群里|[去今明]年|(?<![以日])[上下本]个?[月周]|(?<![\d一二三四五六七八九十])月[底初]|现在|没定|最近(?!可)|目前|最(?:划算|合算|实惠|火|喜欢|受欢迎|好[卖看吃用])/;
 
 export function hasPrivateName({ field }: { field: string }): boolean {
   return PRIVATE_NAME.test(field);
@@ -55,4 +55,4 @@ export function isNote(fact: { field: string; value?: unknown }): boolean {
 }
 
 /** Under these names, sellers praise the product. */
-export const FEATURE_NAME = /特[点色性]|卖点|功[能效]|优[点势]|好处|亮点/;
+export const FEATURE_NAME = /特[点色性]|卖点|功[能效]|优[点势]|好[处在用]|亮点/;

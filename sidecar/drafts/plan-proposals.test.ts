@@ -110,12 +110,13 @@ test('the texts say what is true of the whole product, and what the seller wants
     name: '艾草泡脚包',
     facts: {
       ...{ 特点: '独立包装，热卖爆款', 适用人群: '上班族、久站的人', 禁忌: '孕妇慎用', 颜色: '红色' },
-      ...{ 不适用: '饮酒后、空腹时', 泡脚桶: '只有套装有' },
+      ...{ 不适用: '饮酒后、空腹时', 泡脚桶: '只有套装有', 千万别: '边泡边睡觉，泡完吹冷风' },
     },
   });
   assert.match(soak.title, /^独立包装艾草泡脚包上班族/);
   assert.doesNotMatch(Object.values(soak).join(), /热卖|爆款/);
-  assert.doesNotMatch(soak.title + soak.points, /孕妇|红色|饮酒|空腹|只有/);
+  assert.doesNotMatch(soak.title + soak.points, /孕妇|红色|饮酒|空腹|只有|睡觉|冷风/);
+  assert.match(soak.description, /请留意：.*不适用：饮酒后、空腹时；千万别：边泡边睡觉，泡完吹冷风。$/);
   assert.equal(soak.audiences, '上班族、久站的人');
 
   const basin = await write({

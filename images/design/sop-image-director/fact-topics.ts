@@ -65,8 +65,9 @@ export function topicOf(fact: ImageFact): Topic | undefined {
   const isNamed = (topic: Topic) => isAbout(fact, TOPICS[topic]);
   if (isNamed('notice') || isForbidden(fact.field)) return 'notice';
   const topic = TOPIC_ORDER.find(isNamed) ?? (WAY.test(fact.field) ? 'steps' : undefined);
-  // "特殊用途化妆品：否" names no use.
-  if (topic === 'usage' && /^(?:不?是|否|有|无)$/.test(factText(fact.value))) return undefined;
+  // "特殊用途化妆品：否" names no use, and neither does "好在哪".
+  if (topic === 'usage' && (isFeature(fact) || /^(?:不?是|否|有|无)$/.test(factText(fact.value))))
+    return undefined;
   // "适用面料" isn't what the product is made of.
   if (topic === 'material' && fact.field.startsWith('适')) return 'compatibility';
   if (topic === 'steps') return topicOfWays(fact);
@@ -119,6 +120,8 @@ function topicOfValue(fact: ImageFact): Topic | undefined {
 /** "泡水、煲汤、炖肉" and "杯泡：…；壶泡：…" are ways to use the product, and "免打孔" is no step. Steps follow each other. */
 function topicOfWays(fact: ImageFact): Topic | undefined {
   if (fact.field.includes('步骤')) return 'steps';
+  // "怎么选" says which one suits whom.
+  if (/[选挑]/.test(fact.field)) return 'compatibility';
   const ways = factPieces(fact.value);
   if (ways.every(way => way.includes('、')) || ways.every(way => /^[^，,]+[：:]/.test(way))) return 'usage';
   return ways.length > 1 ? 'steps' : topicOfValue(fact);
