@@ -57,10 +57,9 @@ export async function compose(
 }
 
 /** For tools. What the seller didn't choose stays out. */
-function settingsRecord({ placed: _, requests: __, sku_count, ...settings }: Brief): object {
+function settingsRecord({ placed: _, requests: __, ...settings }: Brief): object {
   return {
     ...Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== '')),
-    images_per_sku: sku_count,
     mode: settings.entry_mode,
     character_count_rule: 'Unicode字符数，含空格及LF换行',
   };
