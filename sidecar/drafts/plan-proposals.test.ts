@@ -99,6 +99,7 @@ test('the texts say what is true of the whole product, and what the seller wants
       材质: '熟铁锅身、榉木手柄、钢化玻璃盖',
       适用场景: '爆炒、煎蛋、炖菜',
       注意事项: '用完要擦干；不要放洗碗机',
+      开锅法: '小火烧热，抹一层油',
     },
     skus: ['30cm 无盖', '32cm 带盖'],
   });
