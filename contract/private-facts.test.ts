@@ -37,6 +37,7 @@ test('what a seller notes for themselves is told from what speaks for the produc
     返航: '没电自己飞回来',
     后退: '按住红键',
     货箱: '能倾倒',
+    载货重量: '80公斤',
     里层: '羊毛七成',
     活动关节: '18处',
     噪音: '夜里隔壁也听不到',
