@@ -8,7 +8,7 @@ import { rowOf } from './rows.ts';
 const TOPICS = {
   material: ['材质', '材料', '原料', '面料', '成分', '成份', '配料'],
   detail: ['细节', '图案'],
-  usage: ['用途', '场景', '用在', '哪', '什么时候', '怎么吃', '吃法', '玩法'],
+  usage: ['用途', '场景', '场合', '用在', '哪', '什么时候', '怎么吃', '吃法', '玩法'],
   steps: ['步骤', '方法', '怎么', '用法', '教程', '安装', '连接'],
   dimensions: ['尺寸', '大小', '容量', '尺码'],
   specification: ['规格', '参数', '含量', '重量', '保质期', '电池'],
@@ -111,7 +111,8 @@ function topicOfValue(fact: ImageFact): Topic | undefined {
   if (/补发|包[换赔]|免费[补换修寄]|找客服/.test(row)) return 'package';
   if (isForbidden(row)) return 'notice';
   if (IN_TURN.test(row) && factPieces(row).length > 1) return 'steps';
-  if (/(?<!时)[长宽高厚深径]度?$/.test(fact.field)) return 'dimensions';
+  // "袖长：短袖" has no measure.
+  if (/(?<!时)[长宽高厚深径]度?$/.test(fact.field) && /\d/.test(row)) return 'dimensions';
   if (/\d\s*[x×*]\s*[\d.]+\s*(?:[mc]m|[厘毫]?米)/i.test(row)) return 'dimensions';
   // "是" and "现代" say too little.
   return /\d\s*[\p{L}%℃°]|(?:\p{L}.*){3}/u.test(factText(fact.value)) ? 'specification' : undefined;
