@@ -153,6 +153,17 @@ test('a figure is no main reason to buy as long as there is a use', () => {
   assert.deepEqual(finished(images, 'main').flatMap(linesOf), ['出差', '额定功率：1200W']);
 });
 
+test('a quality has a detail image of its own, and a figure only its place in the table', () => {
+  const facts = [fact('f1', '茶汤', '橙黄透亮'), fact('f2', '旋转角度', '360°')];
+  const selling_points = facts.map(({ id, field, value }) => ({
+    id,
+    text: `${field}：${value}`,
+    fact_ids: [id],
+  }));
+  const details = finished(build(product({ facts, selling_points })).images, 'detail');
+  assert.deepEqual(details.filter(({ role }) => role === 'benefit').flatMap(linesOf), ['茶汤：橙黄透亮']);
+});
+
 test('of many steps, the main image shows the last one that is told whole', () => {
   const steps =
     '1.先充满电 2.套在头上，调松紧 3.短按开关换档 4.长按2秒关灯 5.感应款：开灯后按感应键，手在灯前10厘米内挥一下开关';

@@ -37,7 +37,7 @@ export interface Messages {
 /** "浙江台州", but not "入口有蜜甜". */
 const LONGEST_WORD = 4;
 /** "12000流明", but not "316不锈钢". */
-const MEASURED = /^\D{0,2}[\d.]+\s*(?:[a-z%℃]+|\p{Script=Han}{1,2})$/iu;
+const MEASURED = /^\D{0,2}[\d.]+\s*(?:[a-z%℃°]+|\p{Script=Han}{1,2})$/iu;
 
 /** On a detail image. */
 export const MOST_LINES = 6;
@@ -127,10 +127,9 @@ export function isFigure({ lines: [text = ''], facts }: Message): boolean {
   });
 }
 
-/** Whether a figure has nothing for an image of its own. "杯盖：一键弹开，带锁扣" has. */
+/** Whether a figure has nothing for an image of its own. "茶汤：橙黄透亮" has. */
 export function isBare(figure: Message): boolean {
-  const said = figure.lines[0]?.split('：').at(-1) ?? '';
-  return isFigure(figure) && ([...said].length <= LONGEST_WORD || MEASURED.test(said));
+  return isFigure(figure) && MEASURED.test(figure.lines[0]?.split('：').at(-1) ?? '');
 }
 
 /** What speaks for the product, in the order in which it does. */
