@@ -142,6 +142,12 @@ test('what a selling point may retell comes last, but before any image waits', (
   const quoting = product({ facts, selling_points: [{ id: 'p', text: '杯口圆滑', fact_ids: ['f'] }] });
   const told = finished(build(quoting).images, 'main').flatMap(linesOf);
   assert.deepEqual(told, ['杯口圆滑', '杯底防滑'], 'the rest of the fact is still to be told');
+
+  const joined = product({
+    facts: [fact('f', '功能', '防水；防霉；顶级手感')],
+    selling_points: [{ id: 'p', text: '防水；防霉；顶级手感', fact_ids: ['f'] }],
+  });
+  assert.deepEqual(finished(build(joined).images, 'main').flatMap(linesOf), ['防水', '防霉']);
 });
 
 test('a figure is no main reason to buy as long as there is a use', () => {

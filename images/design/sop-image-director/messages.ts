@@ -1,4 +1,4 @@
-import { says } from '../../../contract/fact-pieces.ts';
+import { factSentences, says } from '../../../contract/fact-pieces.ts';
 import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/image-suite.ts';
 import { isForBuyers } from '../../../contract/private-facts.ts';
@@ -61,9 +61,16 @@ export function messagesOf(
   const supported = sellingPoints.flatMap(point => {
     const text = factText(point.text);
     if (!isSupported(point, facts) || !isForBuyers(text)) return [];
-    if (factsBehind(point, facts).some(fact => onlyRepeats(text, fact))) return [];
+    const behind = factsBehind(point, facts);
+    if (behind.some(fact => onlyRepeats(text, fact))) return [];
+    // "少掉屑；两面都能用" are two reasons to buy.
+    const reasons = factSentences(text);
+    if (reasons.length > 1 && behind.some(fact => isFeature(fact) && says(fact.value, text)))
+      return reasons
+        .filter(reason => isReadable('benefit', reason))
+        .map(reason => message(roleOf('benefit', reason), [reason], behind));
     const role = roleOf('benefit', text);
-    if (isReadable(role, text)) return message(role, [text], factsBehind(point, facts), point);
+    if (isReadable(role, text)) return message(role, [text], behind, point);
     unreadable.push({ role, reason: whyUnreadable(role, '卖点', text) });
     return [];
   });
