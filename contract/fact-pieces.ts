@@ -1,4 +1,5 @@
 import { factText } from './fact-texts.ts';
+import { MEASURE } from './private-facts.ts';
 
 /** In characters; two narrow ones need the room of one Chinese character. */
 export const LONGEST_LINE = 20;
@@ -139,11 +140,23 @@ function filled(texts: string[]): string[] {
   return texts.map(text => text.trim()).filter(text => text !== '');
 }
 
+const MARKED_NUMBER = /[（(]?(\d+)[、.．)）](?!\d)/g;
+const BARE_NUMBER = /(?<=^|[\s，,；;。])(\d+)(?=(\p{Script=Han}))/gu;
+const UNITS = `${MEASURE}米克斤升寸度天周月年岁号档层次倍滴人`;
+
+/** "1拧开 2倒掉 3装回", but neither "1岁 2岁 3岁" nor "1个壶 2只杯 3包茶". */
+function hasBareNumbers(text: string): boolean {
+  const found = [...text.matchAll(BARE_NUMBER)];
+  const inOrder = found.slice(0, 3).every(([number], index) => Number(number) === index + 1);
+  return found.length > 2 && inOrder && !found.every(([, , unit = '']) => UNITS.includes(unit));
+}
+
 /** The numbers in "1、擦净墙面 2、撕下背膜" are no part of the steps. */
 function withoutNumbers(text: string): string {
-  if (!/^\s*[（(]?1[、.．)）](?!\d)/.test(text)) return text;
+  const isMarked = /^\s*[（(]?1[、.．)）](?!\d)/.test(text);
+  if (!isMarked && !hasBareNumbers(text)) return text;
   let next = 1;
-  return text.replace(/[（(]?(\d+)[、.．)）](?!\d)/g, (mark, number) => {
+  return text.replace(isMarked ? MARKED_NUMBER : BARE_NUMBER, (mark, number) => {
     if (Number(number) !== next) return mark;
     next += 1;
     return '\n';

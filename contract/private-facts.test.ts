@@ -16,6 +16,7 @@ test('what a seller notes for themselves is told from what speaks for the produc
     河间老周: '小5.2中6.6大8.1',
     圈: '一毛五，坏的下次补',
     活动: '小号可能做到12.9',
+    破损: '一百个里大概坏3个，客人拍照就补发',
   };
   const facts = {
     头围: '均码 54-61都能戴',
@@ -36,6 +37,7 @@ test('what a seller notes for themselves is told from what speaks for the produc
     返航: '没电自己飞回来',
     后退: '按住红键',
     货箱: '能倾倒',
+    载货重量: '80公斤',
     里层: '羊毛七成',
     活动关节: '18处',
     噪音: '夜里隔壁也听不到',

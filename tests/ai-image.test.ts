@@ -6,7 +6,6 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { Draft } from '../contract/drafts.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { prepareImageSimulation } from '../scripts/image-simulation/index.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
@@ -25,8 +24,7 @@ afterEach(() => program.end());
 /** Opens the program, and a new listing with one photo. */
 async function openListing(root: string): Promise<void> {
   program = await openProgram(root);
-  page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
   await page.locator('.nav-menu button[data-page=builder]').click();
   await button('新建商品').click();
   await button('选择商品文件夹').click();

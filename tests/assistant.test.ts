@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import { pageOf } from '../platform/desktop/index.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { proposePlan } from './setup/proposed-plan.ts';
@@ -14,9 +13,7 @@ const { button, press, says, fill, answer } = clicksOn(() => page);
 
 before(async () => {
   program = await openProgram();
-  page = await pageOf(program.window);
-  page.setDefaultTimeout(20_000);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
 });
 after(() => program.end());
 

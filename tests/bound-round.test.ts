@@ -5,7 +5,6 @@ import type { PageCommand, Payload } from '../contract/commands/index.ts';
 import { localDay } from '../contract/days.ts';
 import type { JobView } from '../contract/listing-jobs.ts';
 import type { NewRound } from '../contract/rounds/actions.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { agree, connect, deliverImages } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { proposePlan } from './setup/proposed-plan.ts';
@@ -20,8 +19,7 @@ let page: Page;
 before(async () => {
   process.env.SOP_API_ENABLE = '1';
   program = await openProgram();
-  page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
 });
 after(() => program.end());
 

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { CommanderTask } from '../contract/commander.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
@@ -14,9 +13,7 @@ const { button, press, answer, says, fill } = clicksOn(() => page);
 
 before(async () => {
   program = await openProgram();
-  page = await pageOf(program.window);
-  page.setDefaultTimeout(20_000);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
 });
 after(() => program.end());
 

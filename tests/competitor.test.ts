@@ -5,7 +5,6 @@ import type { Page } from 'puppeteer-core';
 import type { PlanFacts } from '../contract/plan-proposal.ts';
 import type { ProductReference } from '../contract/product-reference.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { logIn, openSites, type Sites } from './setup/sites/index.ts';
@@ -19,8 +18,7 @@ const { button, press, fill, says } = clicksOn(() => page);
 before(async () => {
   sites = await openSites();
   program = await openProgram();
-  page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
 });
 after(async () => {
   await program.end();

@@ -1,10 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { pageOf } from '../platform/desktop/index.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';
-import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
+import { writeTestPhotos } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { agree, connect } from './setup/local-client.ts';
 import { openProgram } from './setup/program.ts';
@@ -14,8 +12,7 @@ test('images of a product that another program has started are drawn here, and e
   const program = await openProgram();
   t.after(() => program.end());
   program.script({ step_ms: 20 });
-  const page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  const page = await program.homePage();
   const { button, openSection, says } = clicksOn(() => page);
   const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
 
@@ -33,17 +30,11 @@ test('images of a product that another program has started are drawn here, and e
     template_file: { name: '资料.xlsx', data: template.toString('base64') },
   });
 
-  const folder = join(program.root, 'photos');
-  mkdirSync(folder);
-  const photos = ['棕色.png', '黑色.png'].map(async (name, shade) => {
-    const { data } = await testPhoto(name, { shade: 90 * shade, paper: 100 });
-    writeFileSync(join(folder, name), Buffer.from(data, 'base64'));
-    return join(folder, name);
-  });
+  const photos = await writeTestPhotos(join(program.root, 'photos'), ['棕色.png', '黑色.png'], 100);
   await openSection(id, '基础资料');
   const chooser = page.waitForFileChooser();
   await press('添加照片');
-  await (await chooser).accept(await Promise.all(photos));
+  await (await chooser).accept(photos);
   await says('每个SKU都有');
   await press('生成商品方案');
 

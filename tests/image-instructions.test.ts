@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import { pageOf } from '../platform/desktop/index.ts';
-import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
+import { writeTestPhotos } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { proposePlan } from './setup/proposed-plan.ts';
@@ -18,9 +17,7 @@ const field = (label: string) => `::-p-xpath(//div[label[.="${label}"]]//textare
 
 before(async () => {
   program = await openProgram();
-  page = await pageOf(program.window);
-  page.setDefaultTimeout(20_000);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
 });
 after(() => program.end());
 
@@ -38,17 +35,11 @@ async function exportFolder(): Promise<{ files: string[]; tasks: string }> {
 
 test('three photos become a folder for a designer, with what the seller typed before looking elsewhere', async () => {
   const names = ['正面.png', '侧面.png', '细节.png'];
-  const photos = names.map(async (name, index) => {
-    const { data } = await testPhoto(name, { shade: 60 * index });
-    const path = join(program.root, name);
-    writeFileSync(path, Buffer.from(data, 'base64'));
-    return path;
-  });
   await open('image-prompt');
   await button('进入整套图').click();
   const chooser = page.waitForFileChooser();
   await button('添加照片与资料').click();
-  await (await chooser).accept(await Promise.all(photos));
+  await (await chooser).accept(await writeTestPhotos(program.root, names));
   await says('3 份素材');
   await fill(field('产品名称／款式'), '带提手玻璃饭盒');
   await fill(field('SKU'), '蓝色盖 640ml｜饭盒1个、保温袋1个\n蓝色盖 1040ml｜饭盒1个、保温袋1个');

@@ -7,7 +7,6 @@ import type { Page } from 'puppeteer-core';
 import type { PageCommand, Payload } from '../contract/commands/index.ts';
 import type { JobView } from '../contract/listing-jobs.ts';
 import { deliver } from '../host/sop-api/test-service.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { agree, connect } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 
@@ -18,8 +17,7 @@ before(async () => {
   process.env.SOP_API_ENABLE = '1';
   program = await openProgram();
   program.script({ step_ms: 20 });
-  page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
 });
 after(() => program.end());
 

@@ -3,7 +3,6 @@ import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { localDay } from '../contract/days.ts';
 import type { MarketingTask } from '../contract/marketing.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { listProduct } from './setup/listed-product.ts';
@@ -28,9 +27,7 @@ before(async () => {
   });
   program = await openProgram(root);
   program.script(SWITCHES);
-  page = await pageOf(program.window);
-  page.setDefaultTimeout(20_000);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
 });
 after(() => program.end());
 

@@ -6,7 +6,6 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import type { JobView } from '../contract/listing-jobs.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
@@ -22,8 +21,7 @@ const { button, press, fill, tick, says } = clicksOn(() => page);
 before(async () => {
   process.env.SOP_API_ENABLE = '1';
   program = await openProgram();
-  page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
 });
 after(() => program.end());
 

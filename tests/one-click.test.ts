@@ -19,8 +19,7 @@ test('photos become ten main images, and the eight that the seller wants are pub
   let program = await openProgram();
   t.after(() => program.end());
   program.script({ step_ms: 20 });
-  let page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  let page = await program.homePage();
   const id = await proposePlan(page, FACTS);
   const { button, press, answer, fill, openSection, says } = clicksOn(() => page);
   const click = async (label: string) => (await button(label).waitHandle()).press('Enter');

@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { JIMENG } from '../contract/service-addresses.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';
-import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
+import { writeTestPhotos } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { holdTasks } from './setup/image-answers.ts';
 import { openImageService } from './setup/image-service.ts';
@@ -23,8 +22,7 @@ test('a model paints the scenes and the background that the seller has chosen, a
   let program = await openProgram();
   t.after(() => program.end());
   program.script({ step_ms: 20 });
-  let page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  let page = await program.homePage();
   const { button, openSection, says } = clicksOn(() => page);
   const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
   const submitted = () =>
@@ -49,17 +47,10 @@ test('a model paints the scenes and the background that the seller has chosen, a
     ...{ storage_bucket: 'sellers-photos', storage_region: 'cn-beijing' },
   } as never);
 
-  const folder = join(program.root, 'photos');
-  mkdirSync(folder);
-  const files = PHOTOS.map(async (name, place) => {
-    const { data } = await testPhoto(name, { shade: 40 * place, paper: 100 });
-    writeFileSync(join(folder, name), Buffer.from(data, 'base64'));
-    return join(folder, name);
-  });
   await openSection(id, '基础资料');
   const chooser = page.waitForFileChooser();
   await press('添加照片');
-  await (await chooser).accept(await Promise.all(files));
+  await (await chooser).accept(await writeTestPhotos(join(program.root, 'photos'), PHOTOS, 100));
   await says('每个SKU都有');
   await press('生成商品方案');
 

@@ -17,8 +17,7 @@ test('the seller has images made, stopped, continued, made again and accepted, a
   t.after(() => service.close());
   let program = await openProgram();
   t.after(() => program.end());
-  let page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  let page = await program.homePage();
   const id = await proposePlan(page, FACTS);
   const { button, openSection, says } = clicksOn(() => page);
   const press = async (label: string) => (await button(label).waitHandle()).press('Enter');

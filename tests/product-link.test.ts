@@ -4,7 +4,6 @@ import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { Draft } from '../contract/drafts.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram, projectFolder } from './setup/program.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
@@ -23,9 +22,7 @@ const { button, answer, fill, says, tick } = clicksOn(() => page);
 
 async function open(): Promise<void> {
   program = await openProgram(root);
-  page = await pageOf(program.window);
-  page.setDefaultTimeout(20_000);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
   await page.locator('.nav-menu button[data-page=builder]').click();
 }
 

@@ -10,7 +10,6 @@ import type { DraftForm } from '../contract/drafts.ts';
 import type { JobView } from '../contract/listing-jobs.ts';
 import { BY_ITSELF } from '../host/sop-api/test-hand-over.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { png } from '../sidecar/drafts/test-draft.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
@@ -35,8 +34,7 @@ async function open(): Promise<void> {
   process.env.SOP_API_ENABLE = '1';
   program = await openProgram(program?.root);
   program.script({ step_ms: 20 });
-  page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
 }
 
 const read = (id: string) => invokeFrom(page)('sop.get', { id });

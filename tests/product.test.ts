@@ -11,7 +11,6 @@ import type { MatrixPreview } from '../contract/preparation.ts';
 import type { ProductSource } from '../contract/source-tables.ts';
 import { drawImages } from '../host/sop-api/test-order.ts';
 import { FORM, sidecarRequests } from '../host/sop-api/test-service.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { TEST_MAPPING } from '../workbench/sources/test-table.ts';
 import { agree } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
@@ -30,8 +29,7 @@ async function open(): Promise<void> {
   process.env.SOP_API_ENABLE = '1';
   program = await openProgram(program?.root);
   program.script({ step_ms: 20 });
-  page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
 }
 
 /** Sends a command from the page. */

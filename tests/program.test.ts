@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { findBrowser, pageOf } from '../platform/desktop/index.ts';
+import { findBrowser } from '../platform/desktop/index.ts';
 import { prepareImageSimulation } from '../scripts/image-simulation/index.ts';
 import { openProgram, projectFolder } from './setup/program.ts';
 
@@ -109,8 +109,7 @@ test('in test mode, the title shows it, and the page cannot change the title', a
   writeFileSync(join(root, 'marketing-test-mode.json'), '{}');
   const program = await openProgram(root);
   t.after(() => program.end());
-  const page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
+  const page = await program.homePage();
   await page.evaluate(() => {
     document.title = 'Vendara';
   });

@@ -8,7 +8,6 @@ import { localDay } from '../contract/days.ts';
 import type { RoundAnswer } from '../contract/rounds/actions.ts';
 import type { MultiLinkTaskRow } from '../contract/rounds/publishing.ts';
 import { RUN_PUBLISHED } from '../contract/runs.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { openRecords } from '../sidecar/database.ts';
 import { writeFinishedRound } from '../sidecar/rounds/test-finished-round.ts';
 import { sampleStores } from '../sidecar/sample-stores.ts';
@@ -41,9 +40,7 @@ before(async () => {
   });
   records.close();
   program = await openProgram(root);
-  page = await pageOf(program.window);
-  page.setDefaultTimeout(20_000);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
   await page.locator('.nav-menu button[data-page=tasks]').click();
   await openTab('多链接任务');
 });

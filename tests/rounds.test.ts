@@ -6,7 +6,6 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { RoundActions, RoundAnswer, RoundContent } from '../contract/rounds/actions.ts';
 import { IMAGES_OF_LINK, type MultiLinkPlanState } from '../contract/rounds/state.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type ImageService, openImageService } from './setup/image-service.ts';
@@ -53,9 +52,7 @@ after(async () => {
 /** Opens the program, and in it the dialog in which links are made of the product. */
 async function open(): Promise<void> {
   program = await openProgram(root);
-  page = await pageOf(program.window);
-  page.setDefaultTimeout(20_000);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
   await page.locator('.nav-menu button[data-page=tasks]').click();
   await button('同步任务').click();
   await page

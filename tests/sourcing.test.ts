@@ -5,7 +5,6 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { ProductView } from '../contract/listing-jobs.ts';
 import { foreignPageOf } from '../platform/desktop/foreign-window.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram, projectFolder } from './setup/program.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
@@ -26,9 +25,7 @@ const { button, press, says, fill } = clicksOn(() => page);
 before(async () => {
   sites = await openSites();
   program = await openProgram(root);
-  page = await pageOf(program.window);
-  page.setDefaultTimeout(20_000);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
   await page.locator('.nav-menu button[data-page=sourcing-1688]').click();
 });
 after(async () => {

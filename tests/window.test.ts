@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
-import { pageOf } from '../platform/desktop/index.ts';
 import { localImageUrl } from '../screens/kit/local-image.ts';
 import { EXPECTED_TABLES } from '../sidecar/feishu-template.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
@@ -15,9 +14,7 @@ let page: Page;
 
 before(async () => {
   program = await openProgram();
-  page = await pageOf(program.window);
-  page.setDefaultTimeout(20_000);
-  await page.waitForSelector('main[data-action-page=home]');
+  page = await program.homePage();
 });
 after(() => program.end());
 

@@ -1,4 +1,3 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
@@ -9,7 +8,7 @@ import { ORDERED_IMAGE_TYPES } from '../../contract/product-plan.ts';
 import { config } from '../../images/providers/sop-jimeng/index.ts';
 import { writeTemplate } from '../../sidecar/product-template/file.ts';
 import { openImageService } from '../../tests/setup/image-service.ts';
-import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
+import { writeTestPhotos } from '../../workbench/preparation/files/test-photos.ts';
 import { openMaking } from './test-images.ts';
 import { WHOLE_POLICY } from './test-plan.ts';
 import type { ProductView } from './test-product.ts';
@@ -65,15 +64,9 @@ export async function orderPaintedParts(
     const shown = { revision, preparation_revision, plan_revision: operation_plan?.revision };
     return route('POST', `${path}/${action}`, { ...shown, ...body });
   }
-  const folder = mkdtempSync(join(root, 'chosen-'));
-  const files = PHOTOS.map(async (name, place) => {
-    const { data } = await testPhoto(name, { shade: 40 * place, paper });
-    writeFileSync(join(folder, name), Buffer.from(data, 'base64'));
-    return join(folder, name);
-  });
   const { revision, preparation } = await read();
   const shown = { revision, preparation_revision: preparation.revision };
-  await attach(id, shown, await Promise.all(files));
+  await attach(id, shown, await writeTestPhotos(join(root, 'chosen'), PHOTOS, paper));
   const { form, preparation: attached } = await read();
   const added = attached.attachments?.filter(({ name }) => PHOTOS.includes(name)) ?? [];
   await act('source_images_reclassify', {

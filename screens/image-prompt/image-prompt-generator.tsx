@@ -1,17 +1,13 @@
-import { DownOutlined } from '@ant-design/icons';
-import { Alert, Input } from 'antd';
+import { Alert } from 'antd';
 import { type ReactNode, useState } from 'react';
-import {
-  type ImagePromptPreview,
-  imagePromptModeLabels,
-  LONGEST_INSTRUCTION,
-} from '../../contract/image-briefs.ts';
-import { ClosedReasonContext, changeAround, RunButton } from '../kit/actions/index.ts';
+import { type ImagePromptPreview, imagePromptModeLabels } from '../../contract/image-briefs.ts';
+import { changeAround, RunButton } from '../kit/actions/index.ts';
 import { Card } from '../kit/page/index.ts';
 import { BriefBar } from './brief-bar.tsx';
 import { ImageBriefForm } from './form/index.tsx';
-import { Section } from './form/section.tsx';
+import { FoldHead } from './form/section.tsx';
 import { briefSummary } from './form/summaries.ts';
+import { Instruction } from './instruction.tsx';
 import { useOpenBrief, useOpenBriefPart } from './open-brief-context.ts';
 
 interface Props {
@@ -57,16 +53,12 @@ export function ImagePromptGenerator({ note, closed = '', changing = '', doubt, 
       {doubt && <Alert className="alert-line" type="warning" showIcon title={doubt} />}
       <div inert={isBusy}>
         {isOneLine && (
-          <button
-            type="button"
-            className="image-brief-fold"
-            aria-expanded={false}
+          <FoldHead
+            title="制作要求"
+            text={briefSummary(brief)}
+            isOpen={false}
             onClick={({ currentTarget }) => changeAround(currentTarget, () => fold(false))}
-          >
-            <strong>制作要求</strong>
-            <span>{briefSummary(brief)}</span>
-            <DownOutlined aria-hidden />
-          </button>
+          />
         )}
         {/* Its sections stay as the seller has left them. */}
         <div hidden={isOneLine}>
@@ -76,48 +68,12 @@ export function ImagePromptGenerator({ note, closed = '', changing = '', doubt, 
             change={open.change}
             local={draft ? { values: local, change: open.changeLocal } : undefined}
             locked={reason !== ''}
-            attachments={materials}
+            materials={materials}
           />
         </div>
       </div>
       {preview && <Instruction preview={preview} />}
-      <ClosedReasonContext value={reason}>
-        <BriefBar
-          isClosed={closed !== ''}
-          isChanging={changing !== ''}
-          hasInstruction={preview !== null}
-          whenMade={() => fold(true)}
-        />
-      </ClosedReasonContext>
+      <BriefBar {...{ closed, changing }} hasInstruction={preview !== null} whenMade={() => fold(true)} />
     </Card>
-  );
-}
-
-function Instruction({ preview }: { preview: ImagePromptPreview }) {
-  const { prompt, characters, material_count, warning, attachment_fields, tasks } = preview;
-  return (
-    <section className="image-instruction" aria-label="制作指令">
-      <header>
-        <h3>制作指令</h3>
-        <span className="hint">
-          {characters} / {LONGEST_INSTRUCTION} 字符（含空格和换行） · {material_count} 份原素材
-        </span>
-      </header>
-      <Input.TextArea aria-label="指令内容" readOnly autoSize={{ minRows: 6, maxRows: 14 }} value={prompt} />
-      <p className="hint" data-warning>
-        {warning}
-      </p>
-      {attachment_fields.length > 0 && (
-        <p className="hint" data-warning>
-          长内容已完整放入附件：{attachment_fields.join('、')}。
-        </p>
-      )}
-      <Section title="逐张要求" summary={{ text: '设计师会读到的全文，先看一遍再交出去' }} isFirst={false}>
-        <Input.TextArea aria-label="逐张要求" readOnly autoSize value={tasks} />
-      </Section>
-      <p className="hint">
-        这里只生成制作指令和资料包，不调用生图模型。指令检查通过不代表图片制作或图片验收完成。
-      </p>
-    </section>
   );
 }

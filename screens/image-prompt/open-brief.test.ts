@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, test } from 'node:test';
 import type { ImagePromptAction } from '../../contract/image-briefs.ts';
@@ -7,7 +7,7 @@ import type { JobView } from '../../contract/listing-jobs.ts';
 import { SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { create } from '../../images/local/sop-image-prompt/index.ts';
 import { testRoot } from '../../sidecar/test-process.ts';
-import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
+import { writeTestPhotos } from '../../workbench/preparation/files/test-photos.ts';
 import { createOpenBrief } from './open-brief.ts';
 
 /** Actions that are carried out without an answer. */
@@ -77,9 +77,8 @@ function newBrief() {
 }
 
 test('a draft of photos becomes a folder, also when the answers to its saves are lost', async () => {
-  const photo = join(root, '正面.png');
-  writeFileSync(photo, Buffer.from((await testPhoto('正面.png')).data, 'base64'));
-  chosen = [photo];
+  const [front = '', side = ''] = await writeTestPhotos(root, ['正面.png', '侧面.png']);
+  chosen = [front];
   const brief = newBrief();
   await brief.choose('all');
   brief.changeLocal({ name: '饭盒 ', sku_text: '640ml｜饭盒1个\n' });
@@ -89,8 +88,6 @@ test('a draft of photos becomes a folder, also when the answers to its saves are
   assert.deepEqual(brief.state().local, { name: '饭盒', sku_text: '640ml｜饭盒1个' });
 
   // More files were added, but the page doesn't know.
-  const side = join(root, '侧面.png');
-  writeFileSync(side, Buffer.from((await testPhoto('侧面.png', { shade: 60 })).data, 'base64'));
   chosen = [side];
   lost = ['local_attach'];
   await brief.attach();

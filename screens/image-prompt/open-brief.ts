@@ -11,13 +11,13 @@ import type { Ask } from '../kit/actions/index.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
-import type { Guarded } from '../kit/keep-window-open.ts';
 import { oneAtATime } from '../kit/one-at-a-time.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
+import { type Leaving, saveAndLeave } from '../kit/save-and-leave.ts';
 import { readStored, writeStored } from '../kit/storage.ts';
-import { NO_LIMIT, READ_LIMIT, SAVE_LIMIT, type TimeLimit, withTimeLimit } from '../kit/time-limit.ts';
+import { NO_LIMIT, READ_LIMIT, SAVE_LIMIT, type TimeLimit } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
-import { isTypingTaken, mayLeaveTyping, settleTyping } from '../kit/unsaved-texts.ts';
+import { isTypingTaken } from '../kit/unsaved-texts.ts';
 import type { Outcome } from '../plan/open-product/index.ts';
 import { openProduct } from '../plan/open-product/open-products.ts';
 import { type BriefJob, imageBriefForMode, isOwnDraft, mergeSavedBrief } from './briefs.ts';
@@ -63,7 +63,7 @@ export interface BriefOutcome extends Outcome {
  * What the seller writes down for somebody else who draws images. Nothing here throws, unless it says so: the state tells what
  * has failed.
  */
-export interface OpenBrief extends Followed<BriefState>, Guarded {
+export interface OpenBrief extends Followed<BriefState>, Leaving {
   /** Opens the brief for these images. */
   choose(mode: BriefMode): Promise<void>;
   /** Saves the brief, and lets the seller choose other images. */
@@ -83,14 +83,10 @@ export interface OpenBrief extends Followed<BriefState>, Guarded {
   exportFolder(): Promise<void>;
   /** Lets the seller add files to their own draft. */
   attach(): Promise<void>;
-  /** For the way to another page. Fails with the reason while something runs. */
-  leave(): Promise<boolean>;
 }
 
 /** The key for the id of the product whose brief was open last. */
 const LAST_SUBJECT = 'image-prompt.selected';
-/** How long the seller waits for a save before they are asked whether to leave without it. */
-const LEAVE_MS = 3000;
 /** All files of the product are read. */
 const PREVIEW_LIMIT = { ...READ_LIMIT, limitMs: 120_000 } satisfies TimeLimit;
 /** They are copied, too. */
@@ -119,7 +115,6 @@ export function createOpenBrief(ask: Ask): OpenBrief {
   let inTurn = oneAtATime();
   /** The brief as it would begin now, from what is known of the product. */
   let filled: ImagePromptSettings | null = null;
-  let leaving: Promise<boolean> | null = null;
 
   /** One action at a time. Answers undefined when it has failed. */
   async function run<T>(work: string, action: () => Promise<T>): Promise<T | undefined> {
@@ -270,41 +265,35 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     change({ outcome: { kind: 'success', text } });
   }
 
-  async function mayLeave(): Promise<boolean> {
-    if (!(await mayLeaveTyping(ask))) return false;
-    if (!hasEdits(state())) return true;
-    const saving = runNext(SAVING, save);
-    await withTimeLimit(saving, { limitMs: LEAVE_MS }).catch(() => {});
-    if (!hasEdits(state())) return true;
-    const agreed = await ask({
+  const leaving = saveAndLeave(ask, {
+    hasEdits: () => hasEdits(state()),
+    save: () => runNext(SAVING, save),
+    drop() {
+      const { stored, draft } = state();
+      change({ brief: stored, local: draft ? typedIn(draft) : NO_LOCAL, outcome: null });
+    },
+    question: {
       title: '离开并放弃修改？',
       content: '制作要求没有保存成功。',
       okText: '放弃修改',
       cancelText: '返回',
       danger: true,
-    });
-    const { stored, draft } = state();
-    if (agreed) change({ brief: stored, local: draft ? typedIn(draft) : NO_LOCAL, outcome: null });
-    return agreed;
-  }
-
-  /** Who clicks twice asks once. */
-  function leaveOnce(): Promise<boolean> {
-    leaving ??= mayLeave().finally(() => {
-      leaving = null;
-    });
-    return leaving;
-  }
+    },
+    busyReason() {
+      const { work } = state();
+      return work && `${work}，请稍候`;
+    },
+  });
 
   return {
     state,
     subscribe,
     choose: mode => show({ mode }),
     async back() {
-      if (await leaveOnce()) await show({ mode: null });
+      if (await leaving.mayLeave()) await show({ mode: null });
     },
     async select(subject) {
-      if (!(await leaveOnce())) return;
+      if (!(await leaving.mayLeave())) return;
       writeStored(LAST_SUBJECT, subject);
       await show({ subject });
     },
@@ -316,7 +305,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
         okText: '新建草稿',
         cancelText: '返回',
       });
-      if (agreed && (await leaveOnce())) await read(true);
+      if (agreed && (await leaving.mayLeave())) await read(true);
     },
     change(part) {
       const { brief } = state();
@@ -368,13 +357,7 @@ export function createOpenBrief(ask: Ask): OpenBrief {
         takeDraft(job, local);
       });
     },
-    hasUnsavedEdits: () => !settleTyping() || hasEdits(state()),
-    mayLeave: leaveOnce,
-    async leave() {
-      const { work } = state();
-      if (work && !leaving) throw new Error(`${work}，请稍候`);
-      return leaveOnce();
-    },
+    ...leaving,
     end() {
       if (hasEdits(state())) save().catch(() => {});
     },

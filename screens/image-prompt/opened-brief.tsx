@@ -3,11 +3,11 @@ import { RunButton } from '../kit/actions/index.ts';
 import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
 import { openProduct, useProduct } from '../plan/open-product/open-products.ts';
 import { closedReason } from '../plan/sections/closed-reason.ts';
+import { DraftMaterials } from './draft-materials.tsx';
 import { ImagePromptGenerator } from './image-prompt-generator.tsx';
 import { OWN_DRAFT, productState } from './open-brief.ts';
 import { useOpenBrief, useOpenBriefPart } from './open-brief-context.ts';
-import { DraftMaterials } from './photos/draft-materials.tsx';
-import { ProductMaterials } from './photos/product-materials.tsx';
+import { ProductMaterials } from './product-materials.tsx';
 
 /** The brief of the chosen product or draft, or why there is none. */
 export function OpenedBrief({ products }: { products: JobView[] | undefined }) {

@@ -1,8 +1,8 @@
 import { PlusOutlined } from '@ant-design/icons';
-import { Select } from 'antd';
 import type { JobView } from '../../contract/listing-jobs.ts';
 import { photosOf } from '../../contract/product-photos.ts';
 import { RunButton } from '../kit/actions/index.ts';
+import { OpeningSelect } from '../kit/opening-select.tsx';
 import { FailedNotice } from '../kit/page/index.ts';
 import type { useAnswer } from '../kit/use-answer.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
@@ -33,16 +33,15 @@ export function SubjectRow({
   return (
     <section className="panel page-bar">
       <div className="controls">
-        <Select
+        <OpeningSelect
           className="image-brief-subject"
           aria-label="商品"
           placeholder="独立使用或选用商品方案"
           notFoundContent="没有找到，换个词试试"
-          showSearch={{ optionFilterProp: 'label' }}
           options={options}
-          disabled={isBusy}
+          isBusy={isBusy}
           value={options.some(({ value }) => value === subject) ? subject : undefined}
-          onChange={subject => void brief.select(subject)}
+          choose={brief.select}
         />
         {subject === OWN_DRAFT ? <OwnDraft isBusy={isBusy} /> : <PlannedProduct key={subject} id={subject} />}
       </div>

@@ -18,6 +18,9 @@ export const READ_LIMIT = { unanswered: UNANSWERED };
 /** For saving data. The seller can simply save the same again. */
 export const SAVE_LIMIT = { unanswered: '软件没有回应，是否已保存还未知。请再保存一次。' };
 
+/** For a save while the seller waits to leave. After that, they are asked whether to leave without it. */
+export const LEAVE_LIMIT = { limitMs: 3000 };
+
 /** For work that needs a store or another service. */
 export const STEP_LIMIT = { limitMs: 120_000 };
 

@@ -15,12 +15,12 @@ import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
-import type { Guarded } from '../kit/keep-window-open.ts';
 import { oneAtATime } from '../kit/one-at-a-time.ts';
+import { type Leaving, saveAndLeave } from '../kit/save-and-leave.ts';
 import { readStored, writeStored } from '../kit/storage.ts';
-import { READ_LIMIT, type TimeLimit, withTimeLimit } from '../kit/time-limit.ts';
+import { READ_LIMIT, type TimeLimit } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
-import { forgetTyping, isTypingTaken, mayLeaveTyping, settleTyping } from '../kit/unsaved-texts.ts';
+import { forgetTyping, isTypingTaken } from '../kit/unsaved-texts.ts';
 import { manage, readCheck, readPlan, storeForm } from './commands.ts';
 
 export interface MarketingState {
@@ -51,7 +51,7 @@ export interface MarketingState {
 }
 
 /** The marketing plan that the seller works on. Nothing here throws, unless it says so: the state tells what has failed. */
-export interface OpenMarketingPlan extends Followed<MarketingState>, Guarded {
+export interface OpenMarketingPlan extends Followed<MarketingState>, Leaving {
   /** Reads the lists, and opens the plan that was open last. */
   start(): Promise<void>;
   /** Opens a plan, or a new one. What was edited in the last one is saved first. */
@@ -72,16 +72,12 @@ export interface OpenMarketingPlan extends Followed<MarketingState>, Guarded {
   /** Drops the edits, and shows what is stored. */
   reload(): Promise<void>;
   clearFailure(): void;
-  /** For the way to another page. Fails with the reason while something runs. */
-  leave(): Promise<boolean>;
 }
 
 const NO_BULK: Discount = { mode: 'reduction', values: [] };
 
 /** The key for the id of the plan that was open last. */
 const LAST_PLAN = 'marketing.selected';
-/** How long the seller waits for a save before they are asked whether to leave without it. */
-const LEAVE_MS = 3000;
 
 const HAND_OVER_LIMIT = {
   limitMs: 15_000,
@@ -107,7 +103,6 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   });
   const inTurn = oneAtATime();
   let tasks: readonly MarketingTask[] = [];
-  let leaving: Promise<boolean> | null = null;
   /** What a hand-over does with each list of tasks while it waits for its answer. */
   let followHandOver = () => {};
 
@@ -282,30 +277,19 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     });
   }
 
-  async function mayLeave(): Promise<boolean> {
-    if (!(await mayLeaveTyping(ask))) return false;
-    if (!isEdited()) return true;
-    const saving = runNext(SAVING, savedPlan);
-    await withTimeLimit(saving, { limitMs: LEAVE_MS }).catch(() => {});
-    if (!isEdited()) return true;
-    const agreed = await ask({
+  const leaving = saveAndLeave(ask, {
+    hasEdits: isEdited,
+    save: () => runNext(SAVING, savedPlan),
+    drop: () => change({ form: state().plan?.form ?? null, sent: [] }),
+    question: {
       title: '放弃修改并离开',
       content: '方案没有保存成功。离开后，刚才的修改会丢失。',
       okText: '放弃修改',
       cancelText: '返回',
       danger: true,
-    });
-    if (agreed) change({ form: state().plan?.form ?? null, sent: [] });
-    return agreed;
-  }
-
-  /** Who clicks twice asks once. */
-  function leaveOnce(): Promise<boolean> {
-    leaving ??= mayLeave().finally(() => {
-      leaving = null;
-    });
-    return leaving;
-  }
+    },
+    busyReason: () => (state().work ? BUSY : ''),
+  });
 
   return {
     state,
@@ -350,12 +334,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
       });
     },
     clearFailure: () => change({ failure: '' }),
-    hasUnsavedEdits: () => !settleTyping() || isEdited(),
-    mayLeave: leaveOnce,
-    async leave() {
-      if (state().work && !leaving) throw new Error(BUSY);
-      return leaveOnce();
-    },
+    ...leaving,
     end() {
       if (isEdited()) savedPlan().catch(() => {});
     },

@@ -1,7 +1,6 @@
 import { InfoCircleOutlined } from '@ant-design/icons';
-import { Select, type SelectProps } from 'antd';
-import { useId } from 'react';
-import { useFocusReturn } from '../kit/actions/index.ts';
+import { type ComponentProps, useId } from 'react';
+import { OpeningSelect } from '../kit/opening-select.tsx';
 import { SampleNote } from '../kit/page/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { KIND_NAMES } from './kind-names.ts';
@@ -96,28 +95,16 @@ function TemplateSelect() {
   );
 }
 
-interface ChoiceProps extends SelectProps<string | null> {
-  choose(id: string): Promise<void>;
-}
-
-/** Keeps the focus, although it is disabled while the plan is opened. */
-function Choice({ choose, notFoundContent, ...select }: ChoiceProps) {
+function Choice({ notFoundContent, ...select }: Omit<ComponentProps<typeof OpeningSelect>, 'isBusy'>) {
   const { options } = select;
   const isBusy = useOpenPlanPart(state => state.work !== '');
-  const focused = useFocusReturn(isBusy);
   return (
-    <Select
+    <OpeningSelect
       {...select}
+      isBusy={isBusy}
       notFoundContent={
         !options ? '还没有读取成功' : options.length > 0 ? '没有找到，换个词试试' : notFoundContent
       }
-      disabled={isBusy}
-      showSearch={{ optionFilterProp: 'label' }}
-      onChange={id => {
-        const control = document.activeElement as HTMLElement;
-        focused.current = () => control;
-        if (id) void choose(id);
-      }}
     />
   );
 }

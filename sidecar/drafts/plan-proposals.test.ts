@@ -99,6 +99,7 @@ test('the texts say what is true of the whole product, and what the seller wants
       材质: '熟铁锅身、榉木手柄、钢化玻璃盖',
       适用场景: '爆炒、煎蛋、炖菜',
       注意事项: '用完要擦干；不要放洗碗机',
+      开锅法: '小火烧热，抹一层油',
     },
     skus: ['30cm 无盖', '32cm 带盖'],
   });
@@ -110,12 +111,13 @@ test('the texts say what is true of the whole product, and what the seller wants
     name: '艾草泡脚包',
     facts: {
       ...{ 特点: '独立包装，热卖爆款', 适用人群: '上班族、久站的人', 禁忌: '孕妇慎用', 颜色: '红色' },
-      ...{ 不适用: '饮酒后、空腹时', 泡脚桶: '只有套装有' },
+      ...{ 不适用: '饮酒后、空腹时', 泡脚桶: '只有套装有', 千万别: '边泡边睡觉，泡完吹冷风' },
     },
   });
   assert.match(soak.title, /^独立包装艾草泡脚包上班族/);
   assert.doesNotMatch(Object.values(soak).join(), /热卖|爆款/);
-  assert.doesNotMatch(soak.title + soak.points, /孕妇|红色|饮酒|空腹|只有/);
+  assert.doesNotMatch(soak.title + soak.points, /孕妇|红色|饮酒|空腹|只有|睡觉|冷风/);
+  assert.match(soak.description, /请留意：.*不适用：饮酒后、空腹时；千万别：边泡边睡觉，泡完吹冷风。$/);
   assert.equal(soak.audiences, '上班族、久站的人');
 
   const basin = await write({

@@ -116,7 +116,10 @@ export function describe({ name, facts, skus, wanted }: ToldProduct): string {
   );
   const uses = about('use').map(({ value }) => (value.includes('、') ? `${value}都用得上` : `适合${value}`));
   const buyers = about('buyer').map(({ value }) => `适合${value.replace(/^适合/, '')}`);
-  const notices = about('notice').map(({ value }) => value);
+  // "折叠着用" under "千万别" would say the opposite.
+  const notices = about('notice').map(({ field, value }) =>
+    /^不|别/.test(field) && !NO_POINT.test(value) ? `${field}：${value}` : value,
+  );
   const sentences = [
     [name, ...wanted, ...praised.map(({ value }) => value)],
     about('material').map(madeOf),

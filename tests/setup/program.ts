@@ -1,16 +1,20 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
 import { ensureLocalPaths, findPaths } from '../../host/paths.ts';
 import { openHost } from '../../host/program.ts';
 import type { RunningHost } from '../../host/start.ts';
 import { createStartupLog } from '../../host/startup-log.ts';
+import { pageOf } from '../../platform/desktop/index.ts';
 import type { Script } from '../../sidecar/protocol/script.ts';
 import { writeScript } from '../../sidecar/test-process.ts';
 
 /** The whole program, with a new project folder. */
 export interface OpenProgram extends RunningHost {
   root: string;
+  /** The page in its window, which begins at home. */
+  homePage(): Promise<Page>;
   /** The content of the start-up log. */
   log(): string;
   /** Sets the local sidecar's switches. */
@@ -34,6 +38,11 @@ export async function openProgram(root = projectFolder()): Promise<OpenProgram> 
   return {
     ...host,
     root,
+    async homePage() {
+      const page = await pageOf(host.window);
+      await page.waitForSelector('main[data-action-page=home]');
+      return page;
+    },
     log: () => readFileSync(join(logs, 'startup.log'), 'utf8'),
     script: switches => writeScript(root, switches),
     async end() {

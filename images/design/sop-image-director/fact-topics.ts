@@ -8,7 +8,7 @@ import { rowOf } from './rows.ts';
 const TOPICS = {
   material: ['材质', '材料', '原料', '面料', '成分', '成份', '配料'],
   detail: ['细节', '图案'],
-  usage: ['用途', '场景', '用在', '哪', '什么时候', '怎么吃', '吃法', '玩法'],
+  usage: ['用途', '场景', '场合', '用在', '哪', '什么时候', '怎么吃', '吃法', '玩法'],
   steps: ['步骤', '方法', '怎么', '用法', '教程', '安装', '连接'],
   dimensions: ['尺寸', '大小', '容量', '尺码'],
   specification: ['规格', '参数', '含量', '重量', '保质期', '电池'],
@@ -65,8 +65,9 @@ export function topicOf(fact: ImageFact): Topic | undefined {
   const isNamed = (topic: Topic) => isAbout(fact, TOPICS[topic]);
   if (isNamed('notice') || isForbidden(fact.field)) return 'notice';
   const topic = TOPIC_ORDER.find(isNamed) ?? (WAY.test(fact.field) ? 'steps' : undefined);
-  // "特殊用途化妆品：否" names no use.
-  if (topic === 'usage' && /^(?:不?是|否|有|无)$/.test(factText(fact.value))) return undefined;
+  // "特殊用途化妆品：否" names no use, and neither does "好在哪".
+  if (topic === 'usage' && (isFeature(fact) || /^(?:不?是|否|有|无)$/.test(factText(fact.value))))
+    return undefined;
   // "适用面料" isn't what the product is made of.
   if (topic === 'material' && fact.field.startsWith('适')) return 'compatibility';
   if (topic === 'steps') return topicOfWays(fact);
@@ -110,7 +111,8 @@ function topicOfValue(fact: ImageFact): Topic | undefined {
   if (/补发|包[换赔]|免费[补换修寄]|找客服/.test(row)) return 'package';
   if (isForbidden(row)) return 'notice';
   if (IN_TURN.test(row) && factPieces(row).length > 1) return 'steps';
-  if (/(?<!时)[长宽高厚深径]度?$/.test(fact.field)) return 'dimensions';
+  // "袖长：短袖" has no measure.
+  if (/(?<!时)[长宽高厚深径]度?$/.test(fact.field) && /\d/.test(row)) return 'dimensions';
   if (/\d\s*[x×*]\s*[\d.]+\s*(?:[mc]m|[厘毫]?米)/i.test(row)) return 'dimensions';
   // "是" and "现代" say too little.
   return /\d\s*[\p{L}%℃°]|(?:\p{L}.*){3}/u.test(factText(fact.value)) ? 'specification' : undefined;
@@ -119,6 +121,8 @@ function topicOfValue(fact: ImageFact): Topic | undefined {
 /** "泡水、煲汤、炖肉" and "杯泡：…；壶泡：…" are ways to use the product, and "免打孔" is no step. Steps follow each other. */
 function topicOfWays(fact: ImageFact): Topic | undefined {
   if (fact.field.includes('步骤')) return 'steps';
+  // "怎么选" says which one suits whom.
+  if (/[选挑]/.test(fact.field)) return 'compatibility';
   const ways = factPieces(fact.value);
   if (ways.every(way => way.includes('、')) || ways.every(way => /^[^，,]+[：:]/.test(way))) return 'usage';
   return ways.length > 1 ? 'steps' : topicOfValue(fact);

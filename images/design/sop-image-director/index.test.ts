@@ -142,6 +142,12 @@ test('what a selling point may retell comes last, but before any image waits', (
   const quoting = product({ facts, selling_points: [{ id: 'p', text: '杯口圆滑', fact_ids: ['f'] }] });
   const told = finished(build(quoting).images, 'main').flatMap(linesOf);
   assert.deepEqual(told, ['杯口圆滑', '杯底防滑'], 'the rest of the fact is still to be told');
+
+  const joined = product({
+    facts: [fact('f', '功能', '防水；防霉；顶级手感')],
+    selling_points: [{ id: 'p', text: '防水；防霉；顶级手感', fact_ids: ['f'] }],
+  });
+  assert.deepEqual(finished(build(joined).images, 'main').flatMap(linesOf), ['防水', '防霉']);
 });
 
 test('a figure is no main reason to buy as long as there is a use', () => {
@@ -151,6 +157,17 @@ test('a figure is no main reason to buy as long as there is a use', () => {
   });
   const { images } = build(steamer);
   assert.deepEqual(finished(images, 'main').flatMap(linesOf), ['出差', '额定功率：1200W']);
+});
+
+test('a quality has a detail image of its own, and a figure only its place in the table', () => {
+  const facts = [fact('f1', '茶汤', '橙黄透亮'), fact('f2', '旋转角度', '360°')];
+  const selling_points = facts.map(({ id, field, value }) => ({
+    id,
+    text: `${field}：${value}`,
+    fact_ids: [id],
+  }));
+  const details = finished(build(product({ facts, selling_points })).images, 'detail');
+  assert.deepEqual(details.filter(({ role }) => role === 'benefit').flatMap(linesOf), ['茶汤：橙黄透亮']);
 });
 
 test('of many steps, the main image shows the last one that is told whole', () => {
@@ -175,6 +192,7 @@ test('each fact is on an image that suits it', () => {
     [[fact('f', '售后', '一年内免费换新')], '售后：一年内免费换新', ['package']],
     [[fact('f', '售后', '定制款不退不换')], '售后：定制款不退不换', ['notice']],
     [[fact('f', '食用方法', '泡水、煲汤、炖肉')], '煲汤', ['usage']],
+    [[fact('f', '穿着场合', '上班、度假')], '度假', ['usage']],
     [[fact('f', '包装清单', '面饼4块', { structured: { asset_id: 'inside' } })], '面饼4块', ['package']],
     [[fact('f', '内容', `主机1台、充电线1根、${'很'.repeat(30)}1个`)], '主机1台', ['package']],
     [
@@ -247,6 +265,7 @@ test("texts that would mislead or can't be read stay off the images", () => {
     ],
     [fact('f', '规格', 5), /^$/, /只写了“5”/],
     [fact('f', '特殊用途化妆品', '否'), /^$/, /写一种“用途”/],
+    [fact('f', '袖长', '短袖'), /^$/, /写一个“尺寸”/],
     [fact('f', '产品名称', '玻璃保鲜盒'), /^$/, /^$/],
     [fact('f', '一件代发', '代发价12.5/袋，满10袋发货'), /^$/, /^$/],
     [fact('f', '特点', '结实；活动价到月底；价格只要新品的三折'), /^结实$/, /^$/],

@@ -1,4 +1,4 @@
-import { says } from '../../../contract/fact-pieces.ts';
+import { factSentences, says } from '../../../contract/fact-pieces.ts';
 import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/image-suite.ts';
 import { isForBuyers } from '../../../contract/private-facts.ts';
@@ -37,7 +37,7 @@ export interface Messages {
 /** "浙江台州", but not "入口有蜜甜". */
 const LONGEST_WORD = 4;
 /** "12000流明", but not "316不锈钢". */
-const MEASURED = /^\D{0,2}[\d.]+\s*(?:[a-z%℃]+|\p{Script=Han}{1,2})$/iu;
+const MEASURED = /^\D{0,2}[\d.]+\s*(?:[a-z%℃°]+|\p{Script=Han}{1,2})$/iu;
 
 /** On a detail image. */
 export const MOST_LINES = 6;
@@ -61,9 +61,16 @@ export function messagesOf(
   const supported = sellingPoints.flatMap(point => {
     const text = factText(point.text);
     if (!isSupported(point, facts) || !isForBuyers(text)) return [];
-    if (factsBehind(point, facts).some(fact => onlyRepeats(text, fact))) return [];
+    const behind = factsBehind(point, facts);
+    if (behind.some(fact => onlyRepeats(text, fact))) return [];
+    // "少掉屑；两面都能用" are two reasons to buy.
+    const reasons = factSentences(text);
+    if (reasons.length > 1 && behind.some(fact => isFeature(fact) && says(fact.value, text)))
+      return reasons
+        .filter(reason => isReadable('benefit', reason))
+        .map(reason => message(roleOf('benefit', reason), [reason], behind));
     const role = roleOf('benefit', text);
-    if (isReadable(role, text)) return message(role, [text], factsBehind(point, facts), point);
+    if (isReadable(role, text)) return message(role, [text], behind, point);
     unreadable.push({ role, reason: whyUnreadable(role, '卖点', text) });
     return [];
   });
@@ -127,10 +134,9 @@ export function isFigure({ lines: [text = ''], facts }: Message): boolean {
   });
 }
 
-/** Whether a figure has nothing for an image of its own. "杯盖：一键弹开，带锁扣" has. */
+/** Whether a figure has nothing for an image of its own. "茶汤：橙黄透亮" has. */
 export function isBare(figure: Message): boolean {
-  const said = figure.lines[0]?.split('：').at(-1) ?? '';
-  return isFigure(figure) && ([...said].length <= LONGEST_WORD || MEASURED.test(said));
+  return isFigure(figure) && MEASURED.test(figure.lines[0]?.split('：').at(-1) ?? '');
 }
 
 /** What speaks for the product, in the order in which it does. */

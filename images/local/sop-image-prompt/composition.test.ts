@@ -114,12 +114,16 @@ const CASES: [typed: object, expected: RegExp][] = [
   [{ benefits: '不用接线，灯臂能朝四个方向转，很稳' }, /“不用接线”“灯臂能朝四个方向转”“很稳”/],
   [{ benefits: '不用接线 很稳' }, /“不用接线”“很稳”/],
   [{ benefits: '灯臂能折叠' }, /“灯臂能折叠”\n照片：01.*、04_照片_灯臂折叠.jpg\n/],
+  // No photo is named after it. That doesn't mean that none shows it.
+  [{ benefits: '很小巧' }, /“很小巧”\n照片：01.*、04_照片_灯臂折叠.jpg\n/],
   // What all of them deliver needs no SKU beside it.
   [{}, /屏 包装清单】\n.*\n文字：“台灯1个”“灯泡1个”\n/],
   [{}, /【黑色】\n.*\n.*\n照片：02_照片_O1CN01黑色.jpg\n/],
   [{ spec_notes: '尺寸只供参考，不写在图上' }, /^(?!.*抄写)/s],
   [{ spec_notes: '数字照尺寸对照表' }, /屏 尺寸对照表】\n.*\n文字：照“05_资料_尺寸对照表.jpg”抄写/],
   [{ special: '要有一张教怎么装的：拧开，放进去' }, /屏 教怎么装】\n.*\n文字：“拧开”“放进去”/],
+  [{ special: '最后一屏写保养：擦干净，晾干' }, /屏 保养】\n.*\n文字：“擦干净”“晾干”\n/],
+  [{ special: '第3张写上：送灯泡' }, /第 3 张.*\n.*\n文字：.*“送灯泡”\n/],
   [
     { special: '第二张 字大一点 不要黑底' },
     /特别要求：不要黑底\n(?:.|\n)*第 2 张.*\n.*\n.*\n.*\n卖家要求：第二张/,
@@ -207,6 +211,23 @@ test('a long image ends with what buyers have to heed, and facts that say little
   assert.match(prompt, /规格参数：.*文字“材质：ABS”“保温效果：6小时”/);
   assert.match(prompt, /第 6 屏 注意事项.*“不可机洗”/);
   assert.equal(prompt.match(/ABS/g)?.length, 1);
+});
+
+test('an image says all of a fact that it is about, and no label that it can do without', async () => {
+  const steps = '1红夹子夹正极 2黑夹子夹负极 3打火';
+  const facts = {
+    怎么接: steps,
+    长度怎么选: '头对头停2.5米够了，并排停3米',
+    不能夹: '油管，塑料盖，漆面，排气管',
+  };
+  const job = planned({ facts: Object.entries(facts) });
+  const image = { kind: 'main', copy: '打火', sku_ids: [], reference_ids: [], recipe: { detail_type: 'D6' } };
+  job.preparation.operation_plan = { adopted: { images: [image] } } as never;
+  const { prompt } = await instruct(job, brief('main', { special: '要有一张讲长度怎么选' }));
+  assert.match(prompt, /使用步骤：.*文字“红夹子夹正极”“黑夹子夹负极”“打火”。/);
+  assert.match(prompt, /长度怎么选：.*文字“头对头停2.5米够了”“并排停3米”。/);
+  assert.match(prompt, /注意事项：.*文字“不能夹：油管，塑料盖，漆面，排气管”/);
+  assert.equal(prompt.match(/打火/g)?.length, 1);
 });
 
 test('a planned image keeps its texts and the wish of the seller, and one that waits stays out', async () => {

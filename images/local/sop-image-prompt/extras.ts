@@ -1,10 +1,11 @@
+import { factPieces } from '../../../contract/fact-pieces.ts';
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
 import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
-import { generalPhotos, isNamed, photosNamedIn } from './photos.ts';
+import { photosNamedIn, unnamedPhotos } from './photos.ts';
 import { priceWithNames, type ToldPrice } from './prices.ts';
 import type { Subject } from './subjects.ts';
 import type { ToldProduct } from './told-product.ts';
-import type { Brief, PlacedWish } from './typed.ts';
+import { type Brief, DICTATED, type PlacedWish } from './typed.ts';
 
 /** "第一张要有一大串红的", but not "第三张图字写大一点". */
 const SHOWN = /(?:要有|带上|加上|露出|看得?[到见]|拍|画)(?!.*[字价])/;
@@ -38,12 +39,14 @@ export function withExtras(
     (hasWords && words.length === 0) || words.some(word => word.includes(String(note)));
   return subjects.map((subject, index) => {
     const shown = index === priced && isClear ? prices.map(priceWithNames) : [];
+    const placed = wished.filter(wish => wish.index === index);
+    const dictated = placed.flatMap(({ text }) => factPieces(DICTATED.exec(text)?.[1]));
     const words = [
       ...(index === introducing && brief.show_name === '是' ? [name] : []),
       ...subject.words.filter(word => !shown.some(price => price.startsWith(`${word} `))),
       ...shown,
+      ...dictated.filter(word => !subject.words.includes(word)),
     ];
-    const placed = wished.filter(wish => wish.index === index);
     return {
       ...subject,
       words: isComplete(words) ? words : [...words, ...note],
@@ -56,7 +59,7 @@ export function withExtras(
 function photosFor({ text }: PlacedWish, photos: ToldProduct['photos']): ToldProduct['photos'] {
   const named = photosNamedIn(text, photos);
   const isOpen = named.length === 0 && SHOWN.test(text);
-  return isOpen ? generalPhotos(photos).filter(photo => !isNamed(photo)) : named;
+  return isOpen ? unnamedPhotos(photos) : named;
 }
 
 /** What stands on every image with words. Nobody could read a long text there. */

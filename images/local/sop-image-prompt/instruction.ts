@@ -125,7 +125,7 @@ export function sentence(text: string): string {
 function closing({ photos }: ToldProduct, settings: ImagePromptSettings): string {
   return [
     '其余直接安排：没有写到的由你决定。',
-    `${DRAWING_RULES}。${['图上只写给的文字', ...textRules(settings)].join('，')}。`,
+    `${DRAWING_RULES}。${['图上只写给的文字和卖家要求写上的话', ...textRules(settings)].join('，')}。`,
     photos.length > 0 ? '照片按文件名开头的编号找。' : '',
     `文件名、商品资料和交付前的核对见“${TASKS_FILE}”。未达标不得交付。`,
   ].join('');

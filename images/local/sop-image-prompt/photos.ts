@@ -5,7 +5,7 @@ import type { ImagePromptMaterial } from './materials.ts';
 import { meant } from './named.ts';
 
 /** More of them, nobody looks through for each image. */
-const MOST_UNNAMED = 4;
+export const MOST_OPEN = 4;
 /** Sellers call the photo of the whole product so. */
 const WHOLE = /^(?:正面|整体|整件|全貌|全景|全图|主图)/;
 /** Cameras and programs name files so, and not what they show. */
@@ -62,7 +62,7 @@ export function unnamedPhotos(photos: ImagePromptMaterial[]): ImagePromptMateria
   return generalPhotos(photos)
     .slice(1)
     .filter(photo => !isNamed(photo))
-    .slice(0, MOST_UNNAMED);
+    .slice(0, MOST_OPEN);
 }
 
 export function nameOf({ name }: ImagePromptMaterial): string {

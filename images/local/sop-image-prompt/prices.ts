@@ -1,5 +1,6 @@
 import { MOST_PARTS, sharedPart, skusNamedIn } from './named.ts';
 import type { ToldSku } from './told-product.ts';
+import { DICTATED } from './typed.ts';
 
 /** A price that the seller wants on images, and the SKUs that it names. */
 export interface ToldPrice {
@@ -47,7 +48,7 @@ export function priceWithNames(price: ToldPrice): string {
 
 /** What "写上几岁玩：12片3岁，20片4岁" says of each SKU. */
 export function textsIn(wish: string, skus: ToldSku[]): ToldPrice[] {
-  const [, said = ''] = /写[^：]{0,20}：(.+)/.exec(wish) ?? [];
+  const [, said = ''] = DICTATED.exec(wish) ?? [];
   const parts = said.split(/[，,、\s]+/).slice(0, MOST_PARTS);
   return parts.flatMap(part => {
     const named = skusNamedIn(part, skus);

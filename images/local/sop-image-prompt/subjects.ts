@@ -1,12 +1,12 @@
 import { factPieces, fitsLine } from '../../../contract/fact-pieces.ts';
 import type { DetailType, ImageRole, ImageSlot, ThemeKind } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
-import { isFeature } from '../../design/sop-image-director/fact-topics.ts';
+import { isFeature, isForbidden } from '../../design/sop-image-director/fact-topics.ts';
 import { isName } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { type ImagePromptMaterial, numberOf } from './materials.ts';
-import { photosNamedIn, unnamedPhotos } from './photos.ts';
-import type { ToldProduct } from './told-product.ts';
+import { generalPhotos, isLimited, MOST_OPEN, photosNamedIn } from './photos.ts';
+import type { ToldFact, ToldProduct } from './told-product.ts';
 
 /** What an image is about. */
 export interface Idea {
@@ -17,6 +17,8 @@ export interface Idea {
   picture?: string;
   photos?: ImagePromptMaterial[];
   is_planned?: boolean;
+  /** Whether the seller wants it to be the last one. */
+  is_last?: boolean;
   /** Where its texts stand that aren't known here. */
   text_source?: string;
 }
@@ -33,15 +35,18 @@ export interface Subject extends Pick<Idea, 'title' | 'text_source'> {
 
 export const HERO_TITLES = { main: '标准主图', detail: '商品总览' };
 
+/** In turn, so that no image looks like the one before it. */
+const LOOKS = ['整件商品入画', '商品占大半画面', '商品正用着'];
 /** How a silent motor or a waistband is shown, only a designer with the photos knows. */
-const OPEN = '商品占大半画面，让人一眼明白这句话';
-const UNSEEN = '没有专拍这一点的照片：商品占大半画面，靠大字说明白';
+const OPEN = '让人一眼明白这句话';
 const SCENE = '商品正用在文字说的地方，挑最好认的一处';
 const WHOLE = '整件商品入画，最好认的一面朝着镜头';
+const TABLE = '整件商品在一侧，文字在另一侧一行一条';
 const PICTURES: Partial<Record<ImageRole, string>> = {
   material: '近景，看得清表面的纹理和做工',
   dimensions: '整件商品摆正，文字在旁边一行一条',
-  specification: '整件商品在一侧，文字在另一侧一行一条',
+  specification: TABLE,
+  compatibility: TABLE,
   steps: '一句话一格，按先后排',
   package: '照片里有的平放开，互不遮挡',
   notice: '文字为主，一行一条；商品放在一角',
@@ -54,45 +59,58 @@ const LONGEST_IN_ONE = 12;
 /** "上班" is a scene and no headline. */
 const LONGEST_SCENE = 6;
 
-export function subjectOf(idea: Idea, { photos, facts }: ToldProduct): Subject {
-  const { role, lines, text_source, picture, photos: chosen } = idea;
+/** The images of a kind take turns in how they look at the product. */
+export function subjectOf(idea: Idea, { photos, facts }: ToldProduct, turn: number): Subject {
+  const { lines, text_source, picture, photos: chosen } = idea;
   // "可以拆下来洗" is about the lining, and only the name of the fact says so.
-  const fact = lines.length > 0 && facts.find(({ value }) => lines.every(line => value.includes(line)));
+  const isFrom = ({ field, value }: ToldFact) =>
+    lines.every(line => value.includes(line.replace(`${field}：`, '')));
+  const fact = lines.length > 0 ? facts.find(isFrom) : undefined;
   const about = fact && !isFeature(fact) ? fact.field : '';
-  // "不用电" is no place.
-  const isPlace = role !== 'usage' || !lines.every(line => /^[不无免]/.test(line));
-  const told = isPlace ? idea : ({ ...idea, role: 'benefit' } as const);
-  const title = told.role === 'benefit' && about ? about : idea.title;
-  const usual = usualSubject(told, photos, about);
+  const told = { ...idea, role: isMistaken(idea) ? 'benefit' : idea.role } as const;
+  const title = told.role === 'benefit' && about ? about : idea.title || ROLE_LABELS[told.role];
+  const look = LOOKS[turn % LOOKS.length] ?? '';
+  const usual = usualSubject(told, wordsOf(told, fact), photos, `${idea.title}；${about}`, look);
   return { ...usual, title, text_source, picture: picture ?? usual.picture, photos: chosen ?? usual.photos };
+}
+
+/** "不用电" is no place, and a single step is no sequence. */
+function isMistaken({ role, lines }: Idea): boolean {
+  return role === 'usage' ? lines.every(line => /^[不无免]/.test(line)) : role === 'steps' && !lines[1];
+}
+
+function wordsOf({ role, lines }: Idea, fact?: ToldFact): string[] {
+  // Without "不能擦：", a part of it would say the opposite.
+  if (fact && isForbidden(fact.field) && !isForbidden(fact.value)) return lines;
+  const [line = ''] = lines;
+  const words = lines.length === 1 && !fitsLine(line, LONGEST_IN_ONE) ? factPieces(line) : lines;
+  // Before several lines, "第一次用：" looks like a part of the first one.
+  const isClear = words.length > 1 && role !== 'specification';
+  return fact && isClear ? words.map(word => word.replace(`${fact.field}：`, '')) : words;
 }
 
 function usualSubject(
   { role, lines }: Idea,
+  words: string[],
   photos: ImagePromptMaterial[],
   about: string,
+  look: string,
 ): Omit<Subject, 'title'> {
   const { [role]: picture } = PICTURES;
   const main = photos.slice(0, 1);
-  if (lines.length === 0) return { picture: picture ?? WHOLE, words: [], photos: main };
+  if (lines.length === 0) return { picture: picture ?? WHOLE, words, photos: main };
   if (role === 'usage' && lines.every(({ length }) => length <= LONGEST_SCENE))
     return { picture: `画出这个使用场景：${lines.join('、')}`, words: [], photos: main };
 
-  const [line = '', ...others] = lines;
-  const words = others.length === 0 && !fitsLine(line, LONGEST_IN_ONE) ? factPieces(line) : lines;
-  if (picture && !SEARCHED.includes(role)) return { picture, words, photos: main };
   const named = photosNamedIn([about, ...lines].join('；'), photos);
-  if (named.length > 0) {
-    const place = `让照片 ${named.map(numberOf).join('、')} 拍到的那一处最显眼`;
-    return { picture: picture ?? place, words, photos: [...new Set([...main, ...named])] };
-  }
-  const unnamed = unnamedPhotos(photos);
-  const open = photos.length === 0 || unnamed.length > 0 ? OPEN : UNSEEN;
-  return {
-    picture: picture ?? (role === 'usage' ? SCENE : open),
-    words,
-    photos: [...main, ...unnamed],
-  };
+  const parts = named.filter(photo => !main.includes(photo));
+  const aim = parts.length > 0 ? `让照片 ${parts.map(numberOf).join('、')} 拍到的那一处最显眼` : OPEN;
+  const usual = role === 'usage' && parts.length === 0 ? SCENE : `${look}，${aim}`;
+  // Where no name tells which photo shows it, whoever draws looks for it.
+  const isSearched = named.length === 0 && (!picture || SEARCHED.includes(role));
+  const others = isSearched ? generalPhotos(photos).slice(1) : [];
+  const shown = [...main, ...parts, ...others.filter(photo => !isLimited(photo)).slice(0, MOST_OPEN)];
+  return { picture: picture ?? usual, words, photos: shown };
 }
 
 const THEMES: Record<ThemeKind, ImageRole> = {

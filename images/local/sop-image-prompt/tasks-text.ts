@@ -28,7 +28,7 @@ export function tasksText(
         introduction(product, groups, settings),
         photosLine(product, settings),
         `${DRAWING_RULES}。没有写到的都由你定。`,
-        `${['图上只写每张“文字”一行给的字，引号不写', ...textRules(settings)].join('，')}。`,
+        `${['图上只写每张“文字”一行给的字和卖家要求写上的话，引号不写', ...textRules(settings)].join('，')}。`,
         `画图只看这一份${materials.length > 0 ? '和“素材”文件夹' : ''}，其余文件给图片工具用。`,
       ],
     ],

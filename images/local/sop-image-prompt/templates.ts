@@ -10,7 +10,7 @@ export type TemplateKind = 'main' | 'detail';
 
 /** Of the files that come with the program. With other texts, nobody would know what was agreed with whoever draws. */
 export const hashes: Readonly<Record<TemplateKind, string>> = {
-  main: 'c81b32b96873f6ef27393c5bdb3a410ee0fd75639a62e8d53178fb22c2faba4b',
+  main: '0c1f7eb1e18a0b48f101209c0e40c8baeb7fe1761429c832fa1d127c6fd5e68b',
   detail: 'a1e40811be52751f71ae3712f058365a6d4ac6eb6e04359430f3efc88e0e5a01',
 };
 

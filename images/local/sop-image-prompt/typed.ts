@@ -31,13 +31,16 @@ export interface PlacedWish {
 const TO_DESIGNER = /写[大小清]|^突出|(?<!自)[我咱]/;
 /** "做一张尺码图", "要有一张教人怎么换的". */
 export const REQUEST = /(?<![不别勿先每][^，,]{0,6})(?:[做加画来出放]|要有?)一?[张屏]/;
+/** "第三张写上：送发网" and "第三张写“送发网”". */
+export const DICTATED = /(?<![不别勿][^，,]{0,3})写[^：“]{0,20}[：“]+([^”]+)/;
 /** "参考我上次那个链接". */
 const LOST = /链接|网址|(?:参考|[照像按跟和]).{0,10}(?:上[次回]|以前|之前|店里|那[几张个次])/;
 const ADDRESS = /https?:|www\./;
 const PLACE = /第\s*(?:([一二三四五六七八九十])|(\d+))\s*[张屏]|首[图张屏]|最后一[张屏]/;
 const PLACES = new RegExp(PLACE, 'g');
-/** "第1张是正面，第2张是底部" is about two photos, and "第1张和第2张是正面" is one sentence. */
-const NEXT_PHOTO = /[，,](?=\s?(?:第\s?[一二三四五六七八九十\d]+|最后一)\s?张)/;
+/** "第1张是正面，第2张是底部" is about two photos or images, and "第1张和第2张是正面" is one sentence. */
+const NEXT_PLACE =
+  /[，,](?=\s?(?:首[图张屏]|(?:第\s?[一二三四五六七八九十\d]+|最后一)\s?[张屏]|[做加画来出放要]有?一[张屏]))/;
 /** "第1张正面第2张底部". */
 const NEXT_AT_ONCE = /(?<![和与跟、到至照像按比看考用])\s?(?=第[一二三四五六七八九十\d]+张)/;
 /** "图1" is the first photo, but "参考图1" isn't. */
@@ -110,10 +113,10 @@ function parted(text = ''): [open: string, said: string[]] {
 /** Many sellers type a blank in place of a comma. In "第3张 放餐椅上", it is none. */
 const BETWEEN_WISHES = /[，,]|(?<![张屏图])(?<=\p{Script=Han})\s+(?=\p{Script=Han})/u;
 
-/** What follows a colon belongs together. */
+/** What follows a colon belongs together, up to the next image. */
 function piecesOf(text: string): string[] {
   return factSentences(text).flatMap(sentence =>
-    sentence.includes('：') ? sentence : sentence.split(BETWEEN_WISHES),
+    sentence.split(/[：“]/.test(sentence) ? NEXT_PLACE : BETWEEN_WISHES),
   );
 }
 
@@ -147,7 +150,7 @@ function sortNotes(
 ): { notes: Typed['notes']; rest: string } {
   const notes = new Map<string, string>();
   const sentences = factSentences(text.replace(PHOTO, '第$1张'))
-    .flatMap(sentence => sentence.split(NEXT_PHOTO))
+    .flatMap(sentence => sentence.split(NEXT_PLACE))
     .flatMap(part => (part.startsWith('第') ? part.split(NEXT_AT_ONCE) : part));
   const rest = sentences.filter((sentence, index) => {
     if (index >= MOST_NOTES) return true;

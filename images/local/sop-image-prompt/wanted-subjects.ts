@@ -8,8 +8,8 @@ import { toldIdeas } from './told-ideas.ts';
 import type { ToldProduct, ToldSku } from './told-product.ts';
 import type { Brief } from './typed.ts';
 
-/** Read last, in this order. */
-const LAST: ImageRole[] = ['specification', 'package', 'notice'];
+/** Read last, in this order. What the seller wants there comes behind all of it. */
+const LAST = ['specification', 'package', 'notice', 'last'];
 /** So few main images are all about the product itself. */
 const FEW = 3;
 /** More of them can't be told apart beside each other. */
@@ -28,7 +28,12 @@ export function wantedSubjects(
   elsewhere: Idea[] = [],
 ): { ideas: Idea[]; subjects: Subject[]; wanted: number } {
   const requested = requestedIdeas(kind, product, brief);
-  const known = tabled(kind, knownIdeas(kind, product, brief), product);
+  const asked = requested.flatMap(({ lines }) => lines);
+  const others = knownIdeas(kind, product, brief).flatMap(idea => {
+    const lines = idea.lines.filter(line => !asked.includes(line));
+    return lines.length > 0 || idea.lines.length === 0 ? { ...idea, lines } : [];
+  });
+  const known = tabled(kind, others, product);
   const told = [...known, ...choice(kind, product), ...requested];
   const all = distinct([...told, ...views(product, told)], product.name);
   const wanted = count(all.filter(({ is_planned }) => is_planned).length);
@@ -47,11 +52,13 @@ export function wantedSubjects(
   const best = all.toSorted((one, other) => rankOf(one) - rankOf(other)).slice(0, wanted);
   const chosen = all.filter(idea => best.includes(idea));
   // Images about the same stand together.
-  const byRole = Map.groupBy(chosen, ({ role }) => role);
+  const byRole = Map.groupBy(chosen, ({ role, is_last }) => (is_last ? 'last' : role));
   const ideas = [...byRole]
     .toSorted(([one], [other]) => LAST.indexOf(one) - LAST.indexOf(other))
     .flatMap(([, some]) => some);
-  return { ideas, subjects: ideas.map(idea => subjectOf(idea, product)), wanted };
+  // What main images show already is shown in another way.
+  const subjects = ideas.map((idea, index) => subjectOf(idea, product, index + Math.sign(elsewhere.length)));
+  return { ideas, subjects, wanted };
 }
 
 function knownIdeas(kind: 'main' | 'detail', product: ToldProduct, brief: Brief): Idea[] {
@@ -60,8 +67,14 @@ function knownIdeas(kind: 'main' | 'detail', product: ToldProduct, brief: Brief)
     .toSorted((one, other) => one.order - other.order)
     .map(image => plannedIdea(image, product));
   const told = toldIdeas(kind, product, brief);
+  // Many steps have no room on a planned main image, and the last one alone would mislead.
+  const steps = told.filter(({ role }) => role === 'steps').map(({ lines }) => lines);
+  const whole = planned.map(idea => ({
+    ...idea,
+    lines: steps.find(lines => lines.includes(String(idea.lines))) ?? idea.lines,
+  }));
   // The planned images have introduced the product already.
-  return planned.length > 0 ? [...planned, ...told.slice(1)] : told;
+  return planned.length > 0 ? [...whole, ...told.slice(1)] : told;
 }
 
 const LABELLED = /^[^：]{1,6}：/;
@@ -89,7 +102,8 @@ function tabled(kind: 'main' | 'detail', ideas: Idea[], { facts }: ToldProduct):
   if (kind === 'main' && rows.length === 1) return others;
   const role = 'specification';
   const table = { role, title: ROLE_LABELS[role], is_planned: found.some(idea => idea.is_planned) } as const;
-  const tables = Object.values(Object.groupBy(rows, (_, index) => Math.floor(index / MOST_ROWS[kind])));
+  const count = Math.ceil(rows.length / MOST_ROWS[kind]);
+  const tables = Object.values(Object.groupBy(rows, (_, index) => Math.floor((index * count) / rows.length)));
   return [...others, ...tables.map((lines = []) => ({ ...table, lines }))];
 }
 

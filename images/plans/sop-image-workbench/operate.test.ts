@@ -191,16 +191,18 @@ test('a selling point that only repeats a fact fills no image that waits, and ne
 });
 
 test('what the seller has typed for one image fills no other one when it is confirmed', () => {
-  const { edit, run, changeFacts, find, draft } = workbench(2);
-  const { id } = find(({ role }) => role === 'marketing_hero');
-  edit(id, { copy: '提手加宽\\n底部防滑' });
-  changeFacts(facts => [
-    ...facts,
-    { id: 'typed', field: '特点', value: '提手加宽，底部防滑', source: '', status: 'confirmed' },
-  ]);
-  run({ operation: 'get' });
-  const told = draft().images.filter(({ kind, copy }) => kind === 'main' && /提手加宽|底部防滑/.test(copy));
-  assert.deepEqual(idsOf(told), [id]);
+  for (const [copy, value] of [
+    ['提手加宽\\n底部防滑', '提手加宽，底部防滑'],
+    ['提手加宽；底部防滑', '提手加宽；底部防滑'],
+  ] as const) {
+    const { edit, run, changeFacts, find, draft } = workbench(2);
+    const { id } = find(({ role }) => role === 'marketing_hero');
+    edit(id, { copy });
+    changeFacts(facts => [...facts, { id: 'typed', field: '特点', value, source: '', status: 'confirmed' }]);
+    run({ operation: 'get' });
+    const told = draft().images.filter(slot => slot.kind === 'main' && /提手加宽|底部防滑/.test(slot.copy));
+    assert.deepEqual(idsOf(told), [id]);
+  }
 });
 
 test('a typed text stays, and its image says what it needs until the text is confirmed', () => {

@@ -1,3 +1,4 @@
+import { factSentences } from '../../../contract/fact-pieces.ts';
 import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
 
@@ -38,8 +39,10 @@ export function successors(
   const isToldElsewhere = (slot: ImageSlot) =>
     images.some(image => {
       const wish = wishOf(image);
-      const isAlike = wish === 'own text' || (wish === 'stay' && image.role && image.role === slot.role);
-      return isAlike && image.kind === slot.kind && holdsLines(linesOf(image.copy), linesOf(slot.copy));
+      const isSeen = wish === 'own text' || (wish === 'stay' && image.role);
+      // "少掉屑；两面都能用" is one line on images of earlier versions.
+      const shown = [...linesOf(image.copy), ...factSentences(image.copy)];
+      return isSeen && image.kind === slot.kind && holdsLines(shown, linesOf(slot.copy));
     });
 
   // No image waits as long as there is one that can be made.

@@ -13,7 +13,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import type { Followed } from '../../kit/followed-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
-import { SERVICE_READ_LIMIT, withTimeLimit } from '../../kit/time-limit.ts';
+import { LEAVE_LIMIT, SERVICE_READ_LIMIT, withTimeLimit } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { isTypingTaken, mayLeaveTyping, settleTyping } from '../../kit/unsaved-texts.ts';
 import { type Approval, createCheck } from './check-and-approve.ts';
@@ -112,9 +112,6 @@ export interface DraftEditor extends Followed<EditorState> {
   signature(): string;
 }
 
-/** How long the seller waits for a save before they are asked whether to leave without it. */
-const LEAVE_MS = 3000;
-
 /** `ask` answers true when the seller agrees. */
 export function createDraftEditor(ask: Ask): DraftEditor {
   const store = createFactStore();
@@ -147,7 +144,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
   async function saveOrAsk(question = LEAVE_UNSAVED): Promise<'saved' | 'not saved' | 'cancelled'> {
     if (!hasUnsaved()) return 'saved';
     try {
-      await withTimeLimit(saves.save(), { limitMs: LEAVE_MS });
+      await withTimeLimit(saves.save(), LEAVE_LIMIT);
       return 'saved';
     } catch {
       if (!hasUnsaved()) return 'saved';

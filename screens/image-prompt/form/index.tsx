@@ -18,7 +18,7 @@ interface Props extends BriefFields {
   /** Only of a draft without a product: what stands in the product's place. */
   local?: { values: LocalForm; change(part: Partial<LocalForm>): void };
   /** The photos, with the button that adds some. */
-  attachments: ReactNode;
+  materials: ReactNode;
 }
 
 type SectionParts = [name: string, summary: Summary, content: ReactNode];
@@ -30,7 +30,7 @@ const LIMITS = ['restrictions', 'special', 'save_location', 'file_naming', 'deli
 const NUMERALS = ['一', '二', '三', '四', '五', '六'];
 
 /** Everything that the seller can say to whoever draws the images. Most of it may be left open. */
-export function ImageBriefForm({ local, attachments, ...fields }: Props) {
+export function ImageBriefForm({ local, materials, ...fields }: Props) {
   const { mode, values } = fields;
   const text = (field: AskedText) => <BriefText key={field} {...fields} field={field} />;
   const skus: SectionParts = ['SKU资料', skuSummary(values), [text('specifications'), text('contents')]];
@@ -52,7 +52,7 @@ export function ImageBriefForm({ local, attachments, ...fields }: Props) {
       <>
         {NOTES.map(text)}
         <FieldRow label="照片与资料">
-          <div className="image-brief-materials">{attachments}</div>
+          <div className="image-brief-materials">{materials}</div>
         </FieldRow>
       </>,
     ],

@@ -1,5 +1,5 @@
 import { DownOutlined, UpOutlined } from '@ant-design/icons';
-import { type ReactNode, useId, useState } from 'react';
+import { type MouseEvent, type ReactNode, useId, useState } from 'react';
 import type { Summary } from './summaries.ts';
 
 interface Props {
@@ -17,12 +17,35 @@ export function Section({ title, summary: { text, lacks }, isFirst, children }: 
   if (lacks && !isOpen) open(true);
   return (
     <section aria-labelledby={id}>
-      <button type="button" className="image-brief-fold" aria-expanded={isOpen} onClick={() => open(!isOpen)}>
-        <strong id={id}>{title}</strong>
-        <span data-lacking={Boolean(lacks)}>{lacks || (!isOpen && (text || '可以不填'))}</span>
-        {isOpen ? <UpOutlined aria-hidden /> : <DownOutlined aria-hidden />}
-      </button>
+      <FoldHead
+        {...{ id, title, isOpen }}
+        text={lacks || (isOpen ? '' : text || '可以不填')}
+        isLacking={Boolean(lacks)}
+        onClick={() => open(!isOpen)}
+      />
       {isOpen && <div className="image-brief-fields">{children}</div>}
     </section>
+  );
+}
+
+interface HeadProps {
+  /** Of its title. */
+  id?: string;
+  title: string;
+  text: string;
+  /** The text says what is missing. */
+  isLacking?: boolean;
+  isOpen: boolean;
+  onClick(event: MouseEvent<HTMLElement>): void;
+}
+
+/** The line that stays of what is folded. */
+export function FoldHead({ id, title, text, isLacking = false, isOpen, onClick }: HeadProps) {
+  return (
+    <button type="button" className="image-brief-fold" aria-expanded={isOpen} onClick={onClick}>
+      <strong id={id}>{title}</strong>
+      <span data-lacking={isLacking}>{text}</span>
+      {isOpen ? <UpOutlined aria-hidden /> : <DownOutlined aria-hidden />}
+    </button>
   );
 }

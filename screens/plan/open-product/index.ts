@@ -14,6 +14,7 @@ import type { Guarded } from '../../kit/keep-window-open.ts';
 import { oneAtATime } from '../../kit/one-at-a-time.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
 import {
+  LEAVE_LIMIT,
   NO_LIMIT,
   READ_LIMIT,
   SAVE_LIMIT,
@@ -106,8 +107,6 @@ type Data = Omit<Content, 'form'>;
 /** A change of the record. When it is a function, it gets the newest record, not the one that was on screen. */
 export type DataPatch = Partial<Data> | ((data: Data) => Partial<Data>);
 
-/** How long the seller waits for a save before they are asked whether to leave without it. */
-const LEAVE_MS = 3000;
 /** How often a save is repeated when somebody else has changed the product meanwhile. */
 const MOST_REPEATS = 3;
 
@@ -329,7 +328,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     if (!(await mayLeaveTyping(ask))) return false;
     // A text that the seller has just left may be on its way, too.
     const saved = saveEdits().then(earlierTurns);
-    const isSaved = await withTimeLimit(saved, { limitMs: LEAVE_MS }).then(
+    const isSaved = await withTimeLimit(saved, LEAVE_LIMIT).then(
       () => true,
       () => facts().edited === null,
     );

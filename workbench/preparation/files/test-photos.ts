@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import sharp from 'sharp';
 
 /** `sharp` reads no BMP and writes none. */
@@ -14,4 +16,16 @@ export async function testPhoto(name: string, { shade = 0, width = 800, height =
   const format = /webp|png/.exec(name.toLowerCase())?.[0] ?? 'jpeg';
   const bytes = await image.toFormat(format as 'jpeg').toBuffer();
   return { name, data: bytes.toString('base64') };
+}
+
+/** Writes photos that differ from each other into a folder, and answers their paths. */
+export function writeTestPhotos(folder: string, names: readonly string[], paper = 0): Promise<string[]> {
+  mkdirSync(folder, { recursive: true });
+  const written = names.map(async (name, place) => {
+    const { data } = await testPhoto(name, { shade: 40 * place, paper });
+    const path = join(folder, name);
+    writeFileSync(path, Buffer.from(data, 'base64'));
+    return path;
+  });
+  return Promise.all(written);
 }

@@ -1,10 +1,10 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { useState } from 'react';
-import type { LocalMaterial } from '../../../contract/image-briefs.ts';
-import { RunButton } from '../../kit/actions/index.ts';
-import { LargePhotos } from '../../kit/large-photos.tsx';
-import { PhotoThumb } from '../../plan/photos/photo-thumb.tsx';
-import { useOpenBrief, useOpenBriefPart } from '../open-brief-context.ts';
+import type { LocalMaterial } from '../../contract/image-briefs.ts';
+import { RunButton } from '../kit/actions/index.ts';
+import { LargePhotos } from '../kit/large-photos.tsx';
+import { PhotoThumb } from '../plan/photos/photo-thumb.tsx';
+import { useOpenBrief, useOpenBriefPart } from './open-brief-context.ts';
 
 const NONE: LocalMaterial[] = [];
 
@@ -29,7 +29,7 @@ export function DraftMaterials() {
                   enlarge={() => setEnlarged(id)}
                 />
               ) : (
-                <span className="image-brief-file">资料</span>
+                <span className="photo-thumb image-brief-file">资料</span>
               )}
               <small title={name}>{name}</small>
             </li>
