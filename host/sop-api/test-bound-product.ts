@@ -1,7 +1,6 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import type { Payload } from '../../contract/commands/index.ts';
 import { storeOptions } from '../../contract/drafts.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { writeTemplate } from '../../sidecar/product-template/file.ts';
@@ -11,7 +10,7 @@ import { openProductEntry } from '../sop-workbench/product-entry.ts';
 import { BY_ITSELF } from './test-hand-over.ts';
 import { drawImages, reviewImages } from './test-order.ts';
 import { addChannel } from './test-plan.ts';
-import type { ProductView } from './test-product.ts';
+import { actionsOn, type ProductView } from './test-product.ts';
 import { noReference, openService } from './test-service.ts';
 
 /** What the seller chooses for a product beside its template. */
@@ -44,14 +43,7 @@ export async function openBound(t: TestContext, start: Start = fromTemplate) {
 export async function prepareProduct(opened: Opened, start: Start): Promise<ProductView> {
   const { root, route } = opened;
   const id = await start(opened);
-  const path = `preparation-jobs/${id}`;
-  const read = () => route<ProductView>('GET', path);
-  async function act<T = ProductView>(action: string, body: Payload = {}): Promise<T> {
-    const { revision, preparation } = await read();
-    const { revision: preparation_revision, operation_plan } = preparation;
-    const shown = { revision, preparation_revision, plan_revision: operation_plan?.revision };
-    return route('POST', `${path}/${action}`, { ...shown, ...body });
-  }
+  const { path, read, act } = actionsOn(id, route);
   const plan = { product_plan_mode: true, unified_image_system: true, image_content_version: 2 };
   const qualification = { status: 'not_applicable', source: '类目规则' };
   const { form } = await act('save', {

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import type { Payload } from '../../contract/commands/index.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
 import type { T1Card, T1Recipe } from '../../contract/marketing-image.ts';
 import { photoId } from '../../contract/product-photos.ts';
@@ -11,7 +10,7 @@ import { openImageService } from '../../tests/setup/image-service.ts';
 import { writeTestPhotos } from '../../workbench/preparation/files/test-photos.ts';
 import { openMaking } from './test-images.ts';
 import { WHOLE_POLICY } from './test-plan.ts';
-import type { ProductView } from './test-product.ts';
+import { actionsOn } from './test-product.ts';
 import { openService } from './test-service.ts';
 
 const PHOTOS = ['正面.png', '桌上.png', '近景.png', '背面.png'];
@@ -56,14 +55,7 @@ export async function orderPaintedParts(
     external_request_id: 'shop-1',
     template_file,
   });
-  const path = `preparation-jobs/${id}`;
-  const read = () => route<ProductView>('GET', path);
-  async function act<T = ProductView>(action: string, body: Payload = {}): Promise<T> {
-    const { revision, preparation } = await read();
-    const { revision: preparation_revision, operation_plan } = preparation;
-    const shown = { revision, preparation_revision, plan_revision: operation_plan?.revision };
-    return route('POST', `${path}/${action}`, { ...shown, ...body });
-  }
+  const { read, act } = actionsOn(id, route);
   const { revision, preparation } = await read();
   const shown = { revision, preparation_revision: preparation.revision };
   await attach(id, shown, await writeTestPhotos(join(root, 'chosen'), PHOTOS, paper));

@@ -40,3 +40,16 @@ export async function openProduct(t: TestContext, between?: Between, modules?: M
   }
   return { ...service, id, builder_id, read, act, attach, attachNew };
 }
+
+/** What a seller does with a product, who sees it as it is now. */
+export function actionsOn(id: string, route: Awaited<ReturnType<typeof openService>>['route']) {
+  const path = `preparation-jobs/${id}`;
+  const read = () => route<ProductView>('GET', path);
+  async function act<T = ProductView>(action: string, body: Payload = {}): Promise<T> {
+    const { revision, preparation } = await read();
+    const { revision: preparation_revision, operation_plan } = preparation;
+    const shown = { revision, preparation_revision, plan_revision: operation_plan?.revision };
+    return route('POST', `${path}/${action}`, { ...shown, ...body });
+  }
+  return { path, read, act };
+}
