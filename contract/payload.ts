@@ -53,5 +53,5 @@ export function count(payload: object, key: string, otherwise: number): number {
 }
 
 function refuse(key: string): never {
-  throw new PayloadError(`请求内容有误，请刷新后重试（${key}）`);
+  throw new PayloadError('这一步没有完成，请再试一次。仍不成功，请重新打开软件。', { cause: key });
 }

@@ -25,19 +25,19 @@ test('a cell with line breaks or tabs stays one cell, as spreadsheets copy it', 
       ['"大"号', '', 9.9],
     ],
   );
-  assert.throws(() => skusFromText(`${text}元/件`), { message: /^第3行：金额/ });
+  assert.throws(() => skusFromText(`${text}元/件`), { message: /^第 3 行：金额/ });
 });
 
 const REFUSED: readonly [fault: string, line: string, message: RegExp][] = [
-  ['two columns', '红色\t10', /^第3行：需要3列.*有2列$/],
-  ['four columns', '红色\tL\t10\t5', /^第3行：需要3列.*有4列$/],
-  ['an empty line in between', '', /^第3行：/],
-  ['no price', '红色\tL\t', /^第3行：.*金额/],
-  ['a price of 0', '红色\tL\t0', /^第3行：价格必须大于0$/],
-  ['a power of ten', '红色\tL\t1e3', /^第3行：.*1e3/],
-  ['a comma in the wrong place', '红色\tL\t1,29', /^第3行：.*1,29/],
-  ['31 characters', `${'红'.repeat(31)}\tL\t10`, /^第3行：规格值最多 30 个字/],
-  ['an emoji', '红色\tL🎁\t10', /^第3行：规格值不能包含表情符号$/],
+  ['two columns', '红色\t10', /^第 3 行：需要 3 列.*有2列$/],
+  ['four columns', '红色\tL\t10\t5', /^第 3 行：需要 3 列.*有4列$/],
+  ['an empty line in between', '', /^第 3 行：/],
+  ['no price', '红色\tL\t', /^第 3 行：.*金额/],
+  ['a price of 0', '红色\tL\t0', /^第 3 行：价格必须大于0$/],
+  ['a power of ten', '红色\tL\t1e3', /^第 3 行：.*1e3/],
+  ['a comma in the wrong place', '红色\tL\t1,29', /^第 3 行：.*1,29/],
+  ['31 characters', `${'红'.repeat(31)}\tL\t10`, /^第 3 行：规格值最多 30 个字/],
+  ['an emoji', '红色\tL🎁\t10', /^第 3 行：规格值不能包含表情符号$/],
 ];
 
 for (const [fault, line, message] of REFUSED) {

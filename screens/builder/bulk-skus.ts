@@ -17,7 +17,7 @@ export function skusFromText(text: string): DraftSku[] {
     try {
       return skuFromLine(line);
     } catch (refusal) {
-      throw new Error(`第${first + index + 1}行：${failureText(refusal)}`);
+      throw new Error(`第 ${first + index + 1} 行：${failureText(refusal)}`);
     }
   });
 }
@@ -26,7 +26,7 @@ function skuFromLine(line: string): DraftSku {
   const cells = line.split('\t');
   const [value1, value2, price] = cells;
   if (value1 === undefined || value2 === undefined || price === undefined || cells.length > 3)
-    throw new Error(`需要3列（规格值一、规格值二、价格），这里有${cells.length}列`);
+    throw new Error(`需要 3 列（规格值一、规格值二、价格），这里有 ${cells.length} 列`);
   return {
     ...emptySku(crypto.randomUUID()),
     value1: typedSpecValue(value1),

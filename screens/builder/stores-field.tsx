@@ -92,7 +92,7 @@ function StoreList({ stores, storesFailure, readingStores, editable, chosen, cho
 function UnreadStores({ storesFailure, readingStores, readStores }: Props) {
   return (
     <div className="stores-unread" role="alert">
-      <span title={storesFailure}>店铺列表没有读取成功</span>
+      <span title={storesFailure}>没能读到店铺列表</span>
       <ActionButton size="small" loading={readingStores} onClick={() => void readStores()}>
         重新读取
       </ActionButton>

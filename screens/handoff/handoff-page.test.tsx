@@ -341,7 +341,7 @@ test('a new SKU gets what it lacks before its plan has to be adopted again', asy
   };
   addSku({ ...added, value1: '' });
   await open();
-  assert.match(standing() ?? '', /还没有填好：第2个SKU/);
+  assert.match(standing() ?? '', /还没有填好：第 2 个SKU/);
   assert.equal(button('保存为待上架任务')?.disabled, true);
   addSku(added);
   await act(async () => mock.timers.tick(5500));
@@ -352,7 +352,7 @@ test('a new SKU gets what it lacks before its plan has to be adopted again', asy
 test('a commit without an answer is never repeated by itself, and only when the seller has looked for its record', async () => {
   job = { ...job, commit_started: true, in_work: true };
   await open();
-  assert.match(standing() ?? '', /正在等飞书创建商品记录.*15 分钟/);
+  assert.match(standing() ?? '', /正在创建商品记录.*15 分钟/);
   assert.equal(button('确认发布')?.disabled, true);
   job = { ...job, in_work: undefined };
   await act(async () => mock.timers.tick(5500));
