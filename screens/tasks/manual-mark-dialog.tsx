@@ -25,7 +25,7 @@ import { pageWord, systemWord, taskStanding } from './task-standing.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './manual-mark-dialog.css';
 
-const MARK_LIMIT = { unanswered: '软件没有回应，状态是否已修改还未知。请再标记一次。' };
+const MARK_LIMIT = { unanswered: '结果未知：状态可能已经修改。请再标记一次。' };
 
 const PRODUCT: TableColumnType<ListingTaskRow> = {
   title: '商品',

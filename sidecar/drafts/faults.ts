@@ -96,7 +96,7 @@ export function faultText({ affected_field, reason }: Fault): string {
 
 function storeFaults(id: string | undefined, store: Store | undefined): Fault[] {
   if (!id) return [error('目标店铺', '没有选择', '选择要上架的店铺')];
-  if (!store) return [error('目标店铺', '有店铺已不在店铺配置中', '刷新店铺列表后重新选择')];
+  if (!store) return [error('目标店铺', '有店铺已不在店铺列表中', '重新打开这个商品，去掉这家店铺')];
   if (storeEnabled(store)) return [];
   return [error('目标店铺', '已停用', '启用该店铺，或不选择它', `店铺“${storeName(store)}”`)];
 }

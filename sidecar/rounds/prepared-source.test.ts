@@ -144,7 +144,7 @@ test('a round is only made from what was confirmed of exactly this product, befo
     source_job_id: 'job',
   });
   await invoke('builder.authorize', { id: draft.id });
-  await assert.rejects(create(capture, 'later'), /已授权上架/);
+  await assert.rejects(create(capture, 'later'), /已加入上架列表/);
 });
 
 test('what is true only of some SKUs is written on no image', () => {

@@ -74,7 +74,7 @@ const NOTHING_STARTED: Omit<RunReply, 'start_request_id'> = {
 /** Approved duplicates, by start request. A start may need a second confirmation, which doesn't repeat the approval. */
 const approvals = new Map<string, string>();
 
-const INTERRUPTED = '商品没有提交上架，可以再次启动。原因：软件的后台中途退出';
+const INTERRUPTED = '商品没有提交上架，可以再次启动。原因：软件中断过';
 
 /** Batches that were interrupted by the program's end are not continued: a store could get a product twice. */
 export function prepareBatches(sidecar: Sidecar): void {
