@@ -187,7 +187,7 @@ test('when a step fails, nothing is handed over and the page says why', async ()
       'builder.commit',
       () => Promise.reject(new Error('助手服务退出(代码 3)')),
       'check get commit get',
-      /^没有收到结果.*不会重复创建/,
+      /^结果未知：.*不会重复创建/,
     ],
     [
       'builder.commit',

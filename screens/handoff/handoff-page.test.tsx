@@ -357,7 +357,7 @@ test('a commit without an answer is never repeated by itself, and only when the 
   job = { ...job, in_work: undefined };
   await act(async () => mock.timers.tick(5500));
   await settle();
-  assert.match(standing() ?? '', /可能已经存在.*D1/);
+  assert.match(standing() ?? '', /可能已经创建.*D1/);
   sent = [];
   await press('确认发布');
   assert.deepEqual(sent, []);

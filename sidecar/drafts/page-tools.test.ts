@@ -135,7 +135,7 @@ test('a tidy-up changes only what rules can decide, and leaves the rest to the s
     id,
     changes: [
       '标题去掉多余空格和重复词：置物架 厨房厨房',
-      '补齐1个SKU编码',
+      '补齐 1 个SKU编码',
       '按文件名为 1 个SKU配上图片',
       '删除 1 行空白属性',
       '合并 1 行重复属性',

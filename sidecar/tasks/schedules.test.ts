@@ -242,7 +242,7 @@ test('a schedule that was interrupted by the end of the program is not continued
   await sidecar.becomes('执行中');
   const next = await sidecar.reopen('09:00:05');
   const { error } = await next.becomes('失败');
-  assert.match(error, /中途退出/);
+  assert.match(error, /中断过/);
   await new Promise(resolve => setTimeout(resolve, 1200));
   assert.deepEqual(await next.published(), [0, 0]);
   assert.equal((await next.latest()).state, '失败');
