@@ -33,7 +33,7 @@ const NEXT_STEPS: Partial<Record<DraftState, string>> = {
 /** How the seller can still correct a draft that is locked. */
 const HOW_TO_CORRECT: Partial<Record<DraftState, string>> = {
   created: '资料不能再改。要修改，请复制为新商品，改好后用新商品上架。',
-  ready: '资料不能再改。要修改，请复制为新商品，只选还没有上架的店铺，再到上架任务里取消原任务。',
+  ready: '资料不能再改。要修改，请复制为新商品，只选还没有上架的店铺，再到上架任务里把原任务标记为已取消。',
 };
 
 /** What has become of the publish tasks, as long as not all stores have the product. */

@@ -234,8 +234,8 @@ function storeStep({ job, draft, stores, issues }: Found): ListingStep {
   if (demand) return { ...next, state: 'open', text: '资质待补齐', need: demand };
   // It was only read, so that nothing is in doubt.
   const reason = leavesDoubt(attempt.error) ? '' : `：${userErrorText(attempt.error)}`;
-  const need = `没有读到${name}的后台${reason}`;
-  return { ...next, state: 'open', text: '没有读到后台', need, ways: ['answer'] };
+  const need = `没能读到${name}的后台${reason}`;
+  return { ...next, state: 'open', text: '没能读到后台', need, ways: ['answer'] };
 }
 
 function contentStep({ job, draft, issues }: Found, isWaiting: boolean): ListingStep {

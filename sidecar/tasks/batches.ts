@@ -162,7 +162,7 @@ export function startBatch(
 /** Pauses a task before its next step, or continues it. */
 export function setPaused(taskKey: string, paused: boolean, sidecar: Sidecar): Execution {
   const execution = readExecution(sidecar.records, taskKey);
-  if (!execution || hasEnded(execution)) throw refuse('该任务没有在执行', 'not_running');
+  if (!execution || hasEnded(execution)) throw refuse('这个任务没有在执行', 'not_running');
   if (paused && isSubmitted(execution)) throw refuse('商品已经提交给店铺，不能再暂停', 'submitted');
   // A task that has already stopped goes back to the queue: another one may be running now.
   const state = execution.state === '运行中' ? '运行中' : paused ? '已暂停' : '等待';
