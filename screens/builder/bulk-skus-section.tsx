@@ -22,10 +22,10 @@ export function BulkSkusSection({ id, editor, editable }: Props) {
   const area = useRef<GetRef<typeof Input.TextArea>>(null);
 
   function add() {
-    const form = editor.state().draft?.form;
-    if (!form) return;
+    const { draft } = editor.state();
+    if (!draft) return;
     try {
-      editor.applyWithUndo({ skus: withAddedSkus(form, skusFromText(text)) });
+      editor.applyWithUndo({ skus: withAddedSkus(draft, skusFromText(text)) });
       setText('');
       // Without a text, the button is closed, and would lose the focus.
       area.current?.focus({ preventScroll: true });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptySku } from '../../contract/drafts.ts';
+import { type DraftForm, emptySku } from '../../contract/drafts.ts';
 import { skusFromText, withAddedSkus } from './bulk-skus.ts';
 
 test('a pasted table becomes SKUs with the same values', () => {
@@ -47,12 +47,16 @@ for (const [fault, line, message] of REFUSED) {
 }
 
 test('only an empty row is replaced, and more than 100 rows are refused', () => {
+  const draft = (form: DraftForm) => ({ code: '草稿-SP-0001', form });
   const added = skusFromText(Array.from({ length: 100 }, (_, row) => `红色\t${row}\t10`).join('\n'));
-  assert.equal(withAddedSkus({ skus: [emptySku('new')] }, added).length, 100);
-  assert.equal(withAddedSkus({}, added).length, 100);
+  assert.equal(withAddedSkus(draft({ skus: [emptySku('new')] }), added).length, 100);
+  assert.equal(withAddedSkus(draft({}), added).length, 100);
+  // A check gives it a code.
+  const checked = [{ ...emptySku('new'), code: 'SP-0001-1' }];
+  assert.equal(withAddedSkus(draft({ skus: checked }), added).length, 100);
   for (const said of [{ value1: '绿色' }, { code: 'A-1' }, { price: 9 }, { image: 'asset' }]) {
     const skus = [{ ...emptySku('new'), ...said }];
-    assert.throws(() => withAddedSkus({ skus }, added), { message: '最多100个SKU' });
-    assert.equal(withAddedSkus({ skus }, added.slice(1))[0], skus[0]);
+    assert.throws(() => withAddedSkus(draft({ skus }), added), { message: '最多100个SKU' });
+    assert.equal(withAddedSkus(draft({ skus }), added.slice(1))[0], skus[0]);
   }
 });
