@@ -105,7 +105,10 @@ test('a check names every fault in the words of the page, and only warnings can 
       { skus: [sku('红', { value1: '红😀' }), sku('蓝', { value1: '大'.repeat(31) })] },
       ['第 1 个SKU“红😀”：规格一有表情符号', `第 2 个SKU“${'大'.repeat(31)}”：规格一超过 30 个字`],
     ],
-    [{ skus: Array.from({ length: 101 }, (_, index) => sku(`${index}`)) }, ['SKU：最多 100 个，现在有 101 个']],
+    [
+      { skus: Array.from({ length: 101 }, (_, index) => sku(`${index}`)) },
+      ['SKU：最多 100 个，现在有 101 个'],
+    ],
     [
       { skus: [sku('红'), sku('蓝', { value1: '红 ' })] },
       ['第 1 个SKU“红”：规格组合重复', '第 2 个SKU“红”：规格组合重复'],

@@ -83,7 +83,7 @@ export function reconcile(request: MultiLinkSettlement, sidecar: Sidecar): null 
   const other = goods_id && readTasks(records).find(({ product_id }) => product_id === goods_id);
   if (other)
     throw refuse(
-      `这个平台商品 ID 是${namesOf([other])}在“${other.store.platform_name}”的，请再核对`,
+      `这个平台商品 ID 已经用于${namesOf([other])}（“${other.store.platform_name}”），请再核对`,
       'known_id',
     );
   settle(execution, goods_id, note, sidecar);
