@@ -180,6 +180,6 @@ function factConflicts({ copy_skills, sku_copy }: PreparationRecord, form: Draft
 function fewPoints({ selling_points }: CopySkills): CopyWarning[] {
   const { length = 0 } = selling_points?.adopted?.value ?? [];
   if (length === 0 || length >= RECOMMENDED_POINTS) return [];
-  const reason = `已采用的核心卖点不足${RECOMMENDED_POINTS}条，建议补充`;
+  const reason = `卖点不到 ${RECOMMENDED_POINTS} 条，建议再补几条`;
   return [{ code: 'selling_points_below_recommendation', reason }];
 }
