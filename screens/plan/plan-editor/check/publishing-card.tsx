@@ -85,19 +85,17 @@ function ForSeveralStores({ editor: { product, job, editable, navigate } }: { ed
   const { options, reads } = useStoreOptions(job.form);
   return (
     <>
-      <div className="plan-editor-fields">
-        <Field name="目标店铺" id={FIELDS.stores}>
-          <StoreSelect
-            id={FIELDS.stores}
-            label="目标店铺"
-            placeholder="可以到商品填写页再选"
-            disabled={!editable}
-            options={options}
-            value={targetStores(job.form)}
-            change={ids => chooseStores(product, ids)}
-          />
-        </Field>
-      </div>
+      <Field name="目标店铺" id={FIELDS.stores}>
+        <StoreSelect
+          id={FIELDS.stores}
+          label="目标店铺"
+          placeholder="可以到商品填写页再选"
+          disabled={!editable}
+          options={options}
+          value={targetStores(job.form)}
+          change={ids => chooseStores(product, ids)}
+        />
+      </Field>
       <UnreadStoresNotice {...reads} navigate={navigate} />
     </>
   );
