@@ -106,7 +106,10 @@ test('the first fault of a plan is named', () => {
     [image(described, { sku_ids: [] }), 'SKU图必须明确关联原SKU'],
     [image(described, { sku_ids: ['s2'] }), /SKU“白色 \/ 小号”还没有SKU图/],
     [({ detail_plan }) => Object.assign(detail_plan ?? {}, { version: 1 }), /详情图的尺寸不一致/],
-    [({ detail_plan }) => Object.assign(detail_plan?.items[0] ?? {}, { detail_type: 'D4' }), /没有选过的细节图/],
+    [
+      ({ detail_plan }) => Object.assign(detail_plan?.items[0] ?? {}, { detail_type: 'D4' }),
+      /没有选过的细节图/,
+    ],
     [({ detail_plan }) => detail_plan?.items.pop(), /详情图和它的规划不一致/],
     [({ sku_copy }) => sku_copy?.pop(), /SKU文案与当前SKU不一致/, true],
     [({ sku_copy }) => Object.assign(sku_copy?.[0] ?? {}, { price: 1 }), /SKU文案与当前SKU不一致/, true],
