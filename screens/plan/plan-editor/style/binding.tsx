@@ -67,7 +67,7 @@ function whyNotBound(styles: StoreStyle[]): string {
 /** What an adopted plan follows. */
 export function FrozenStyles({ profiles }: { profiles: StoreStyleProfile[] }) {
   const nameOf = useStoreNames();
-  if (profiles.length === 0) return <p className="hint">已采用方案冻结店铺风格：没有采用。</p>;
+  if (profiles.length === 0) return <p className="hint">已采用方案冻结店铺风格：没有。</p>;
   return (
     <>
       <p className="hint">已采用方案冻结店铺风格：</p>
