@@ -1,5 +1,6 @@
 import { maskSecrets } from '../../contract/mask.ts';
-import { PROXY_ERROR_TEXT, SIDECAR_ENDED, sellerText, withoutQuotes } from '../../contract/phrases.ts';
+import { PROXY_ERROR_TEXT, SIDECAR_ENDED, withoutQuotes } from '../../contract/phrases.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import { classifyFeishuError } from './feishu-errors.ts';
 import { fieldLabel, isChinese, knownFieldLabel } from './labels.ts';
 import { failureText, reportUiError } from './ui-report.ts';
