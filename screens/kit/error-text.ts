@@ -68,7 +68,8 @@ export function readErrorText(failure: unknown, retryText = '重新读取'): str
  * message.
  */
 export function groupErrorLines(input: unknown): ErrorLineGroups {
-  const members = Array.isArray(input) ? input : String(input ?? '').split(/[；\r\n]+/);
+  // Some refusals have a “；” of their own.
+  const members = Array.isArray(input) ? input : sellerText(String(input ?? '')).split(/[；\r\n]+/);
   const items = members.filter(Boolean).map(errorLine).filter(Boolean);
 
   const groups = new Map<string, { line: string; skus: Set<string> }>();

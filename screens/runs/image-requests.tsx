@@ -1,5 +1,6 @@
 import { Alert } from 'antd';
 import type { DiagnosticsEntry, DiagnosticsView } from '../../contract/image-production.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
@@ -82,7 +83,7 @@ function ImageRequest({ request, product, navigate }: RequestProps) {
       title={`${product} · ${slot_label}：${reason || '结果未知'}`}
       description={
         <>
-          下一步：{(!isOwnFault && next_action) || '到“商品图片”核对这张图片'}
+          下一步：{(!isOwnFault && sellerText(next_action ?? '')) || '到“商品图片”核对这张图片'}
           <details>
             <summary>查看原始信息</summary>
             模型：{model_id || '未记录'} · HTTP状态：{http_status ?? '未返回'} · 请求编号：

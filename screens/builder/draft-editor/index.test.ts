@@ -14,6 +14,7 @@ import {
   SETUP_REQUIRED_PHRASE,
   SIDECAR_ENDED,
 } from '../../../contract/phrases.ts';
+import { sellerText } from '../../../contract/seller-texts.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
 import { chooseStores } from '../store-prices-and-stocks.ts';
@@ -232,7 +233,7 @@ test("somebody else's changes are never overwritten: the seller sees them, and c
   stored.a = { ...(stored.a as Draft), revision: 2, form: { title: 'theirs' } };
   editor.editBuilderForm({ title: 'mine' });
   await pass(500);
-  assert.equal(editor.state().saveFailure, REVISION_CONFLICT);
+  assert.equal(editor.state().saveFailure, sellerText(REVISION_CONFLICT));
   assert.equal(editor.state().saveStatus, '保存失败，内容仍在当前页面');
   await assert.rejects(editor.saveBuilderItem());
   assert.equal(stored.a?.form.title, 'theirs');
