@@ -69,7 +69,9 @@ function ImageRequest({ request, product, navigate }: RequestProps) {
   const isRejected = result_state === 'rejected';
   // The service has said nothing about it, but the program has found a fault.
   const isOwnFault = diagnostic_status === 'not_recorded' && error !== '';
-  const reason = isOwnFault ? userErrorText(withoutServiceCode(error)) : category_label || category;
+  const reason = isOwnFault
+    ? userErrorText(withoutServiceCode(error))
+    : sellerText(category_label || category || '');
   const openImages = () => {
     writeStored(SELECTED_PLAN, job_id);
     return navigate('plan-images');
