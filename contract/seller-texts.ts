@@ -2,7 +2,7 @@ import { NOT_CLICKABLE, REVISION_CONFLICT, SAME_ERROR_AGAIN } from './phrases.ts
 
 /**
  * What the seller reads, each followed by the refusals that it stands for: other programs know those in their own words. “…”
- * is any text up to the end of the sentence. What a refusal names after a colon stays, unless “…” covers it.
+ * is any text up to the next “。”, “；” or “：”. What a refusal names after a colon stays, unless “…” covers it.
  */
 export const SELLER_TEXTS: [shown: string, ...fixed: string[]][] = [
   // The program
@@ -60,9 +60,9 @@ export const SELLER_TEXTS: [shown: string, ...fixed: string[]][] = [
   ['同一个错误连续发生了两次，所以没有再请求模型。请按上次的原因修改这款商品，再重新生成', SAME_ERROR_AGAIN],
   ['请填写商品名称', '商品名称或来源不能同时为空', '补充商品名称或来源'],
   ['还没有商品事实，或有商品事实没有确认', '事实缺少依据或仍待确认/冲突', '缺少已确认商品事实'],
+  ['有卖点没有选依据', '方案卖点没有完整事实依据'],
   [
-    '有卖点没有选依据',
-    '方案卖点没有完整事实依据',
+    '有卖点没有内容，或它的依据已经删除',
     '核心卖点格式无效或引用了不存在的已确认事实',
     '卖点候选引用了不存在的已确认事实',
   ],
@@ -121,7 +121,12 @@ export const SELLER_TEXTS: [shown: string, ...fixed: string[]][] = [
   ['图上文字有违禁词', '图片文案命中违禁词'],
   ['商品事实或SKU有改动，请重新生成这段文字', '已确认事实或SKU发生变化，需重新生成文案'],
   ['目标人群没有写好，请重新生成', '目标人群必须保留 hypothesis 推断标记', '人群候选格式无效'],
-  ['AI写的文字不能用，请重新生成', '卖点候选格式无效', 'SKU文案候选格式无效', '商品描述候选格式无效'],
+  [
+    '这段文字不能用，或者太长。请修改，或重新生成',
+    '卖点候选格式无效',
+    'SKU文案候选格式无效',
+    '商品描述候选格式无效',
+  ],
 
   // SKUs
   ['还没有SKU，或没有选择“规格一名称”，请到“商品文案”补齐', 'SKU dimensions are incomplete'],
@@ -435,7 +440,8 @@ export const SELLER_TEXTS: [shown: string, ...fixed: string[]][] = [
   ],
 
   // Main images with one click
-  ['请填写标题和副标题', '主副标题不能为空', '标题副标题或场景说明缺失'],
+  ['请填写标题和副标题', '主副标题不能为空'],
+  ['没有写标题、副标题或画面', '标题副标题或场景说明缺失'],
   ['图上文字有不能用的词', '图上文字包含内部规则词'],
   ['有两张图片的标题开头相同，请改一张', '整套主标题开头两个字必须唯一'],
   ['请写要改什么', '局部修改说明不能为空'],
