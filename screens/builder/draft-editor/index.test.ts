@@ -349,7 +349,7 @@ test('an action shows how it ended', async () => {
       /^填写检查失败：缺标题；缺主图$/,
     ],
     ['创建', () => fail('店铺已停用'), 'error', /^创建失败：店铺已停用$/],
-    ['创建', () => fail('服务退出(1)'), 'warning', /^(?!.*失败).*是否完成还未知/],
+    ['创建', () => fail('服务退出(1)'), 'warning', /^(?!.*失败).*结果未知/],
     [undefined, () => fail('店铺已停用'), undefined, /^店铺已停用$/],
   ];
   for (const [label, task, kind, told] of cases) {
