@@ -6,7 +6,17 @@ import { leavesDoubt } from './phrases.ts';
 import { SELLER_TEXTS, sellerText } from './seller-texts.ts';
 
 const ROOT = join(import.meta.dirname, '..');
-const FOLDERS = ['contract', 'platform', 'readers', 'sourcing', 'images', 'workbench', 'host', 'sidecar', 'screens'];
+const FOLDERS = [
+  'contract',
+  'platform',
+  'readers',
+  'sourcing',
+  'images',
+  'workbench',
+  'host',
+  'sidecar',
+  'screens',
+];
 
 test('a fixed refusal is still sent, and leaves the same doubt in the words of a shop', () => {
   const code = FOLDERS.flatMap(folder =>

@@ -118,7 +118,7 @@ test('after a cancel nothing is asked, and whatever still comes changes nothing'
 
 test('the shop that was found is saved as the store’s own, or the reason stands there', async () => {
   const cases: [receipt: Partial<LoginReceipt>, status: LoginState, failure: RegExp | null][] = [
-    [{ attempt_id: 'another' }, 'failed', /对不上，请再核验一次/],
+    [{ attempt_id: 'another' }, 'failed', /身份保存回执不匹配/],
     [{}, 'verified', null],
   ];
   const login = createLoginCheck();
