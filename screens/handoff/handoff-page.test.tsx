@@ -117,7 +117,7 @@ test('nothing is created from a plan that was adopted again while the page is op
   };
   await press('确认发布');
   assert.deepEqual(sent, ['check', 'check']);
-  assert.match(standing() ?? '', /冻结版本与当前方案不一致/);
+  assert.match(standing() ?? '', /已不是当前采用的方案/);
   await press('按新方案继续');
   assert.equal(sent.at(-1), '→ builder v2');
 });
@@ -129,7 +129,7 @@ test('no content is prepared for a plan that the seller has not seen: it could p
   sent = [];
   await press('准备内容');
   assert.deepEqual(sent, []);
-  assert.match(standing() ?? '', /冻结版本与当前方案不一致/);
+  assert.match(standing() ?? '', /已不是当前采用的方案/);
 });
 
 test('one click prepares a listing that has what its stores demand, and it goes on by itself after a stop', async () => {

@@ -1,7 +1,7 @@
 import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
-import { sellerText } from '../../contract/phrases.ts';
 import { productCode } from '../../contract/product-codes.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import { hasOwnPrices } from '../../contract/sku-matrix.ts';
 import { shortStoreName } from '../../contract/stores.ts';
 import { TASK_PHASE_LABELS } from '../../contract/task-phases.ts';

@@ -171,7 +171,7 @@ function workOnRound(payload: Payload, sidecar: Sidecar): unknown {
   const reads = CHANGES[action];
   const isChange = reads !== undefined && !reads.includes(payload.operation);
   if (isChange && readRound(sidecar.records, String(payload.plan_id))?.frozen)
-    throw refuse('本轮内容已冻结，请复制为新一轮后修改', 'frozen');
+    throw refuse('这些链接已经启动，内容不能再改。要修改，请点“复制后修改”', 'frozen');
   const answer = ACTIONS[action as keyof typeof ACTIONS] as (payload: Payload, sidecar: Sidecar) => unknown;
   return answer(payload, sidecar);
 }

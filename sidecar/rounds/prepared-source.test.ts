@@ -270,7 +270,7 @@ test('a started round publishes the texts and prices that were confirmed', async
       ],
     );
   assert.equal(snapshot?.links.length, 2);
-  await assert.rejects(send({ action: 'v2_bind', plan_id }), /已冻结/);
+  await assert.rejects(send({ action: 'v2_bind', plan_id }), /已经启动/);
   const { publish_date = '' } = draft.form;
   const read = async () => (await send({ action: 'v2_task_list', publish_date })).rows;
   await until(async () =>
