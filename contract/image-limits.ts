@@ -6,6 +6,9 @@ export const LARGEST_IMAGE = LARGEST_IMAGE_MB * MEGABYTE;
 /** The most images that can be added to a listing at once. */
 export const MOST_IMAGES = 250;
 
+/** The most files that a product keeps while it is prepared. The seller can't remove them. */
+export const MOST_PRODUCT_FILES = 30;
+
 /** In pixels. Images for a listing turn out poor when the shorter side of their photo is below this. */
 export const SMALL_PHOTO = 400;
 /** The most photos that a new product can begin with. */
