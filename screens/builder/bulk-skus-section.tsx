@@ -1,6 +1,6 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { type GetRef, Input } from 'antd';
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { MOST_SKUS } from '../../contract/drafts.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { FailureAlert } from '../kit/failure-alert.tsx';
@@ -21,7 +21,13 @@ export function BulkSkusSection({ id, editor, editable }: Props) {
   const [text, setText] = usePageState(`builder.bulk-skus.${id}`, '');
   const [isBegun] = useState(text !== '');
   const [refusal, setRefusal] = useState('');
+  const faults = useRef<HTMLDivElement>(null);
   const area = useRef<GetRef<typeof Input.TextArea>>(null);
+
+  // The lower edge of the page may cover it.
+  useEffect(() => {
+    if (refusal) faults.current?.scrollIntoView({ block: 'nearest' });
+  }, [refusal]);
 
   function add() {
     const form = editor.state().draft?.form;
@@ -65,7 +71,9 @@ export function BulkSkusSection({ id, editor, editable }: Props) {
       >
         添加SKU
       </ActionButton>
-      <FailureAlert className="alert-line" failure={refusal} />
+      <div ref={faults} className="bulk-skus-faults">
+        <FailureAlert failure={refusal} />
+      </div>
     </details>
   );
 }

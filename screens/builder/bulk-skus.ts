@@ -26,7 +26,7 @@ export function skusFromText(text: string): DraftSku[] {
     }
   });
   const others = faults.length > MOST_FAULTS ? [`还有 ${faults.length - MOST_FAULTS} 行也要改`] : [];
-  if (faults.length > 0) throw new Error([...faults.slice(0, MOST_FAULTS), ...others].join('；'));
+  if (faults.length > 0) throw new Error([...faults.slice(0, MOST_FAULTS), ...others].join('\n'));
   return skus;
 }
 
