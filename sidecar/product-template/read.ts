@@ -93,7 +93,7 @@ function isSum({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[]): 
   return found;
 }
 
-function readSku({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[]): TemplateSku {
+function readSku({ number, texts, unusable }: TemplateRow<'SKU'>, issues: TemplateIssue[]): TemplateSku {
   const report = (level: TemplateIssue['level'], message: string) =>
     issues.push({ field: `SKU 第${number}行`, level, message });
   const numberIn = (column: keyof typeof NUMBERS): number | null => {
@@ -105,8 +105,9 @@ function readSku({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[])
     report('error', `${SKU_COLUMNS[column].header}“${text}”有误，${demand}`);
     return null;
   };
-  if (!texts.specification) report('pending', NO_SPECIFICATION);
-  if (!texts.price) report('pending', '还没有售价，上架前请补上');
+  const isOpen = (column: keyof typeof texts) => !texts[column] && !unusable.includes(column);
+  if (isOpen('specification')) report('pending', NO_SPECIFICATION);
+  if (isOpen('price')) report('pending', '还没有售价，上架前请补上');
   const { unit, lid, code, note } = texts;
   const [image_name = ''] = fileNames(texts.image_name);
   const quantity = numberIn('quantity');

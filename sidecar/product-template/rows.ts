@@ -18,6 +18,8 @@ export interface TemplateRow<Name extends SheetName> {
   number: number;
   /** What the cells say; empty when there is nothing that can be used. */
   texts: Record<keyof (typeof SHEETS)[Name], string>;
+  /** The columns whose content can't be used. Each of them was reported. */
+  unusable: string[];
 }
 
 interface Column {
@@ -91,7 +93,12 @@ export function filledRows<Name extends SheetName>(
   return rows.map(row => {
     for (const fault of faultsOf(row, columns)) report('error', fault, row);
     const texts = columns.map(column => [column.key, usable(row.cells.get(column.place), column)]);
-    return { number: row.number, texts: Object.fromEntries(texts) };
+    const unusable = columns.filter(column => faultOf(row.cells.get(column.place), column));
+    return {
+      number: row.number,
+      texts: Object.fromEntries(texts),
+      unusable: unusable.map(({ key }) => key),
+    };
   });
 }
 
