@@ -43,9 +43,10 @@ export function templateRefusal(files: readonly File[]): string {
   const [{ name, size } = { name: '', size: 0 }, another] = files;
   if (OPEN_TABLE.test(name))
     return `“${name}”是打开表格时的临时文件。请选择“${name.replace(OPEN_TABLE, '')}”。`;
-  if (another)
-    return `一个商品只用一份模板，${quotedNames(files.map(({ name }) => name))}都没有读取。请只选这个商品的一份。`;
-  if (TEXT.test(name)) return `“${name}”不是商品资料模板。请把内容填进模板，再上传模板。`;
+  const names = quotedNames(files.map(({ name }) => name));
+  if (files.every(({ name }) => TEXT.test(name)))
+    return `${names}不是商品资料模板。请把内容填进模板，再上传模板。`;
+  if (another) return `一个商品只用一份模板，${names}都没有读取。请只选这个商品的一份。`;
   if (!name.toLowerCase().endsWith('.xlsx'))
     return `“${name}”不是 .xlsx 文件。请在Excel或WPS里另存为 .xlsx，再上传。`;
   if (size === 0) return `“${name}”是空文件。请重新保存模板，再上传。`;
