@@ -1,5 +1,6 @@
 import { PICTURE_EXTENSIONS } from '../../../contract/image-formats.ts';
 import { quotedNames } from '../../../contract/photo-fault.ts';
+import { isSystemFile } from '../../../contract/system-files.ts';
 
 const TABLES = ['xlsx', 'xls', 'xlsm', 'xlsb', 'csv', 'et', 'ods'];
 
@@ -25,8 +26,11 @@ export function sortFiles(
   files: readonly File[],
   chosenAs?: 'photos',
 ): { templates: readonly File[]; photos: readonly File[] } {
-  const own = files.filter(({ name }) => !OPEN_TABLE.test(name));
-  if (own.length === 0) return { templates: files, photos: [] };
+  const own = files.filter(({ name }) => !isSystemFile(name));
+  if (own.length === 0) {
+    const open = files.filter(({ name }) => OPEN_TABLE.test(name));
+    return { templates: open, photos: open.length > 0 ? [] : files };
+  }
   const tables = own.filter(isTable);
   const isText = ({ name }: File) => chosenAs !== 'photos' && TEXT.test(name);
   const templates = tables.length > 0 ? tables : own.filter(isText);
