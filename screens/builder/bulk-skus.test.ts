@@ -29,9 +29,9 @@ test('a cell with line breaks or tabs stays one cell, as spreadsheets copy it', 
 });
 
 const REFUSED: readonly [fault: string, line: string, message: RegExp][] = [
-  ['two columns', '红色\t10', /^第 3 行：需要 3 列.*有 2 列$/],
+  ['two columns', '红色\t10', /^第 3 行：需要 3 列.*有 2 列。.*空列$/],
   ['four columns', '红色\tL\t10\t5', /^第 3 行：需要 3 列.*有 4 列$/],
-  ['an empty line in between', '', /^第 3 行：/],
+  ['an empty line in between', '', /^第 3 行：是空行/],
   ['no price', '红色\tL\t', /^第 3 行：.*金额/],
   ['a price of 0', '红色\tL\t0', /^第 3 行：价格必须大于0$/],
   ['a power of ten', '红色\tL\t1e3', /^第 3 行：.*1e3/],
