@@ -1,3 +1,4 @@
+import { PlusOutlined } from '@ant-design/icons';
 import { Table, type TableColumnType } from 'antd';
 import { useMemo } from 'react';
 import {
@@ -59,7 +60,7 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
           title="还没有商品"
           text="同一个活动可以加入几家店铺的商品。"
           actions={
-            <ActionButton {...choice} uiRole="primary">
+            <ActionButton {...choice} uiRole="primary" icon={<PlusOutlined />}>
               选择商品
             </ActionButton>
           }
