@@ -1,6 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { ask } from '../../kit/actions/index.ts';
-import { SampleNote } from '../../kit/page/index.ts';
 import { MultiLinkRoundsView } from '../rounds-view/index.tsx';
 import { RoundsCard } from './rounds-card.tsx';
 import { createRoundsTable } from './table.ts';
@@ -50,7 +49,6 @@ function TableOrRound(props: MultiLinkTaskTableProps) {
   const { roundToPublish, onRoundShown, chosenStores, onStoresChange } = props;
   const table = useRoundsTable();
   const openRound = useTableState(state => state.openRound);
-  const hasRounds = useTableState(({ order }) => order.length > 0);
   const toPublish = useCallback(
     async (planId: string) => {
       await table.leadToStart(planId);
@@ -65,13 +63,7 @@ function TableOrRound(props: MultiLinkTaskTableProps) {
     void toPublish(roundToPublish);
     onRoundShown();
   }, [toPublish, roundToPublish, onRoundShown]);
-  if (!openRound)
-    return (
-      <>
-        <RoundsCard {...props} />
-        {hasRounds && <SampleNote>这些店铺是示例，商品不会真的上架。</SampleNote>}
-      </>
-    );
+  if (!openRound) return <RoundsCard {...props} />;
   return (
     <MultiLinkRoundsView
       key={openRound.planId}
