@@ -119,7 +119,8 @@ export function nextSection(sections: PlanSection[], page: PlanPage): Pick<PlanS
 
 /** Where the seller begins with a new plan. The last page shows all that the others hold, so they open only for what is missing. */
 export function firstPage(job: PlannedJob): PlanPage {
-  return planSections(job).some(({ step }) => step) ? 'plan-basic' : 'plan-check';
+  const lacksNothing = planSections(job).every(({ stage, later }) => stage === '已完成' || later);
+  return lacksNothing ? 'plan-check' : 'plan-basic';
 }
 
 /** Why the seller should stay in a section. Its page has the fields for it. */
