@@ -28,6 +28,7 @@ import { isUnderWay } from './draft-standing.ts';
 import { focusBuilderField } from './focus-field.ts';
 import { Freight } from './freight.tsx';
 import { HOW_IT_WORKS } from './introduction.tsx';
+import { useLinkReads } from './link/index.ts';
 import { factsLine, missingLine, salesLine } from './listing-lines.ts';
 import { ListingPlanOverview } from './plan-overview.tsx';
 import { RecoverySteps } from './recovery-steps.tsx';
@@ -58,6 +59,9 @@ export const ListingBar = memo((props: Props) => {
   const bar = useRef<HTMLElement>(null);
   const toggle = useRef<HTMLButtonElement>(null);
   useLeaving(bar, isOpen, () => open(false));
+  // What was read from a link waits for the seller. Until then, that is the next step.
+  const [, { preview }] = useLinkReads(draft.id);
+  const isNext = !preview || draft.state !== 'editing';
 
   const close = ({ key }: KeyboardEvent) => {
     if (key !== 'Escape' || !isOpen) return;
@@ -101,8 +105,7 @@ export const ListingBar = memo((props: Props) => {
             检查填写
           </RunButton>
           <RunButton
-            type="primary"
-            uiRole="primary"
+            {...(isNext && { type: 'primary', uiRole: 'primary' })}
             icon={<SendOutlined />}
             disabled={busy}
             run={isUnderWay(draft) ? listing.openTasks : listing.createAndStart}

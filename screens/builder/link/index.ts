@@ -1,1 +1,2 @@
 export { LinkCard } from './card.tsx';
+export { useLinkReads } from './use-link-reads.ts';
