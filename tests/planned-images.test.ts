@@ -29,11 +29,7 @@ test('the seller has images made, stopped, continued, made again and accepted, a
     return () => held.resolve(undefined);
   };
   await openSection(id, '核对与采用');
-  await press('新建上架任务');
-  await page.waitForSelector('main[data-action-page=builder]');
-
-  await openSection(id, '商品图片');
-  await press('不需要资质');
+  await press('下一步：商品图片');
   await press('开始做图');
   const question = await agree(page, '暂不制作');
   const total = Number(question.match(/这次制作 (\d+) 张/)?.[1]);

@@ -27,6 +27,7 @@ import { isUnderWay } from './draft-standing.ts';
 import { focusBuilderField } from './focus-field.ts';
 import { Freight } from './freight.tsx';
 import { HOW_IT_WORKS } from './introduction.tsx';
+import { useLinkReads } from './link/use-link-reads.ts';
 import { factsLine, missingLine, salesLine } from './listing-lines.ts';
 import { ListingPlanOverview } from './plan-overview.tsx';
 import { RecoverySteps } from './recovery-steps.tsx';
@@ -53,6 +54,9 @@ interface Props
 export const ListingBar = memo((props: Props) => {
   const { draft, stores, editable, busy, canUndo, editor, listing } = props;
   const [isOpen, open] = useState(false);
+  const [, { preview }] = useLinkReads(draft.id);
+  // Until then, the next step is to take over what was read.
+  const isSecond = preview !== undefined && draft.state === 'editing';
   const summary = useId();
   const bar = useRef<HTMLElement>(null);
   const toggle = useRef<HTMLButtonElement>(null);
@@ -99,8 +103,7 @@ export const ListingBar = memo((props: Props) => {
             检查填写
           </RunButton>
           <RunButton
-            type="primary"
-            uiRole="primary"
+            {...(!isSecond && { type: 'primary', uiRole: 'primary' })}
             icon={<SendOutlined />}
             disabled={busy}
             run={isUnderWay(draft) ? listing.openTasks : listing.createAndStart}

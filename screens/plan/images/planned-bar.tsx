@@ -32,7 +32,6 @@ import { editedDraft, isHandedOver, lacksMethod, saveDraft } from './edited-draf
 import { type MadeImage, madeBefore } from './made-before.ts';
 import { SuiteMenu } from './planning/index.tsx';
 import { isOrderCurrent } from './production.ts';
-import { isQualificationOpen } from './qualification-question.tsx';
 import { startImages } from './start-images.ts';
 import { duringStep, STEPS, useStep } from './steps.ts';
 import { ImageStep, SuiteBar } from './suite-bar.tsx';
@@ -188,11 +187,8 @@ function obstacleTo(editor: Editor, channel: Maker | undefined): string {
   // Only designed images don't need each other.
   if (!areDesigned(suite) && images.some(isWaiting)) return '有图片缺资料，请先补齐';
   if (!channel) return channels.failure ? '图片渠道没有读取成功' : '请先选择图片渠道';
-  if (!isOrderCurrent(state)) {
-    // The seller has to say this before images are ordered.
-    if (!categoryNames(job.form).every(Boolean)) return '请先选择完整的三级类目';
-    if (isQualificationOpen(editor)) return '请先回答这个类目是否需要资质';
-  }
+  // The seller has to say this before images are ordered.
+  if (!isOrderCurrent(state) && !categoryNames(job.form).every(Boolean)) return '请先选择完整的三级类目';
   return state.work ? '正在处理，请稍候' : '';
 }
 

@@ -7,7 +7,8 @@ export async function untilLeft(product: OpenProduct, action: () => unknown): Pr
   const stop = product.subscribe(() => {
     const before = work;
     work = product.state().work;
-    if (before && !work) left.resolve();
+    // Work that ends by itself is followed by the rest of the action.
+    if (before?.stop === 'refused' && !work) left.resolve();
   });
   try {
     await Promise.race([action(), left.promise]);
