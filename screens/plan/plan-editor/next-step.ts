@@ -18,6 +18,8 @@ import { saveRowId, unsavedStep } from './unsaved.ts';
 /** Something that the seller can do next. */
 export interface Step {
   label: string;
+  /** It only opens the next page. */
+  isOnward?: boolean;
   take(): unknown;
 }
 
@@ -90,7 +92,7 @@ function listingSteps(editor: Editor): Steps {
   if (facts.isAdopted || !canMakeImages(job)) return { hint, main: withoutImages };
   return {
     hint: '先做图片，再去上架',
-    main: { label: '下一步：商品图片', take: () => navigate('plan-images') },
+    main: { label: '下一步：商品图片', isOnward: true, take: () => navigate('plan-images') },
     second: withoutImages,
   };
 }
