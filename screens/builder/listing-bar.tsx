@@ -57,6 +57,9 @@ export const ListingBar = memo((props: Props) => {
   const [, { preview }] = useLinkReads(draft.id);
   // Until then, the next step is to take over what was read.
   const isSecond = preview !== undefined && draft.state === 'editing';
+  const label = isUnderWay(draft) ? SEE_TASKS : MAIN_ACTIONS[draft.state];
+  // One click takes several steps. The button keeps its name meanwhile.
+  const [taken, keep] = useState<string>();
   const summary = useId();
   const bar = useRef<HTMLElement>(null);
   const toggle = useRef<HTMLButtonElement>(null);
@@ -106,9 +109,13 @@ export const ListingBar = memo((props: Props) => {
             {...(!isSecond && { type: 'primary', uiRole: 'primary' })}
             icon={<SendOutlined />}
             disabled={busy}
-            run={isUnderWay(draft) ? listing.openTasks : listing.createAndStart}
+            run={async () => {
+              keep(label);
+              await (isUnderWay(draft) ? listing.openTasks() : listing.createAndStart());
+              keep(undefined);
+            }}
           >
-            {isUnderWay(draft) ? SEE_TASKS : MAIN_ACTIONS[draft.state]}
+            {taken ?? label}
           </RunButton>
         </div>
       </div>

@@ -45,9 +45,10 @@ test('the next step skips what is finished, and waits for prices and photos on t
     assert.equal(nextSection(sections, 'plan-basic').page, next);
     assert.equal(missingOn(product, sections, 'plan-basic'), missing);
   }
-  // A new plan opens where all of it stands, unless something is missing.
-  const complete = cases.flatMap(([product], place) => (firstPage(product) === 'plan-check' ? place : []));
-  assert.deepEqual(complete, [0, cases.length - 1]);
+  assert.deepEqual(
+    cases.map(([product]) => firstPage(product)),
+    ['plan-check', 'plan-copy', 'plan-copy', 'plan-copy', 'plan-basic', 'plan-basic', 'plan-check'],
+  );
 });
 
 test('a plan lacks an attribute that its category demands, and SKUs that differ, until it is adopted', async () => {

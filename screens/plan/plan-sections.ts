@@ -119,10 +119,12 @@ export function nextSection(sections: PlanSection[], page: PlanPage): Pick<PlanS
   return open ?? { page: 'plan-check', label: '核对与采用' };
 }
 
-/** Where the seller begins with a new plan. The last page shows all that the others hold, so they open only for what is missing. */
+/** Where the seller begins with a new plan: with what is missing, else where all of it stands. */
 export function firstPage(job: PlannedJob): PlanPage {
-  const lacksNothing = planSections(job).every(({ stage, later }) => stage === '已完成' || later);
-  return lacksNothing ? 'plan-check' : 'plan-basic';
+  const open = planSections(job).find(({ stage, later }) => stage !== '已完成' && !later);
+  if (!open) return 'plan-check';
+  // The main photo is chosen among the basics.
+  return open.page === 'plan-images' ? 'plan-basic' : open.page;
 }
 
 /** Why the seller should stay in a section. Its page has the fields for it. */

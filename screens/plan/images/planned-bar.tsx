@@ -26,10 +26,11 @@ import { usePageState } from '../../kit/page-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { hasPlan } from '../generate-plan.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
-import { imageOrder, readImageChannels } from '../image-source.ts';
+import { imageOrder } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import { editedDraft, isHandedOver, lacksMethod, saveDraft } from './edited-draft.ts';
 import { type MadeImage, madeBefore } from './made-before.ts';
+import { openSet, readPayers } from './oneclick/open-sets.ts';
 import { SuiteMenu } from './planning/index.tsx';
 import { isOrderCurrent } from './production.ts';
 import { startImages } from './start-images.ts';
@@ -120,7 +121,7 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
         <ImageChannelDialog
           open={inDialog}
           onClose={() => openDialog(false)}
-          onSaved={() => void readImageChannels()}
+          onSaved={() => readPayers(openSet(product))}
         />
       </>
     );
