@@ -176,7 +176,7 @@ test('a proposed plan is mended and fills a listing, which is published once whe
   assert.deepEqual(fields, [TITLE, ...sku('B-1', '大号640ML'), ...sku('B-2', '320ML')]);
   await chooseStore();
   await take(PUBLISH);
-  await says(`${PUBLISH}失败：图片尚未完成逐张验收`);
+  await says(`${PUBLISH}失败：图片还没有全部做好并验收`);
   await assert.rejects(act(id, 'plan_continue'), /请先确认这个类目是否需要资质/);
   await act(id, 'verify_store');
   await act(id, 'plan_continue');
@@ -333,7 +333,7 @@ test('an adopted plan gets to its publish tasks by itself, and does nothing twic
   assert.deepEqual(await goOn(second), ['committed', 'authorize_uncertain']);
   for (const id of [second, fourth]) {
     await recover(id, '加入上架列表');
-    await answer('授权并加入');
+    await answer('加入列表');
     await says('已加入上架列表，尚未执行发布');
   }
   for (const id of ids) assert.deepEqual(await goOn(id), ['committed', 'synced']);

@@ -94,7 +94,7 @@ const OPENING: AssistantState = {
 /** The key for what the seller has typed, should the window close before it is sent. */
 const TYPED = 'assistant.typed';
 
-const NO_SESSION = '会话还没有读取成功，请稍后再发送。';
+const NO_SESSION = '还没有读到会话，请稍后再发送。';
 const NOT_ARRIVED = '这条指令没有送到助手，请再发送一次。';
 /** An answer writes nothing, so the seller can simply ask again. */
 const CHAT_LIMIT = { ...NO_LIMIT, unanswered: '助手中途停下了，请再发送一次。' };
@@ -114,6 +114,8 @@ export function createAssistant(): Assistant {
   /** The session that the next read asks for. */
   let wanted = '';
   let own: OwnRequest | null = null;
+  /** Why files were not added. It is settled as soon as others are. */
+  let refusedFiles: AssistantOutcome | null = null;
   /** What an empty list has led to. Reads overlap, and each of them would make one. */
   let firstSession: Promise<AssistantSession> | null = null;
 
@@ -309,14 +311,19 @@ export function createAssistant(): Assistant {
     follow,
     read,
     write: text => change({ text }),
-    addFiles: added =>
-      orTell(async () => {
-        checkAttachmentLimits(state().files, added);
+    async addFiles(added) {
+      const { files: before } = state();
+      await orTell(async () => {
+        checkAttachmentLimits(before, added);
         const files = await Promise.all(added.map(readAttachmentFile));
         // Others may have been added while these were read.
         checkAttachmentLimits(state().files, files);
-        change({ files: [...state().files, ...files] });
-      }),
+        const { outcome } = state();
+        change({ files: [...state().files, ...files], outcome: outcome === refusedFiles ? null : outcome });
+        refusedFiles = null;
+      });
+      if (state().files === before) refusedFiles = state().outcome;
+    },
     removeFile: file => change({ files: state().files.filter(other => other !== file) }),
     send,
     openSession,

@@ -5,6 +5,7 @@ import {
   type ProgressStatus,
 } from '../../contract/orders.ts';
 import { plannedImages } from '../../contract/planned-images.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import { KEY_REFUSED } from '../../contract/single-image.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { withoutServiceCode } from '../kit/service-code.ts';
@@ -95,7 +96,8 @@ export function imageProgress(product: Product): ImageProgress | undefined {
           ...{ tag: '等图片', tone: 'info', short: '等做图程序开始', needsSeller: false },
           text: `等做图程序开始，共 ${count} 张图片`,
         };
-  const { status = 'working', evidence = '' } = order.progress ?? {};
+  const { status = 'working' } = order.progress ?? {};
+  const evidence = sellerText(order.progress?.evidence ?? '');
   const making = `正在制作 ${count} 张图片`;
   if (status === 'working')
     return {
@@ -115,7 +117,7 @@ export function imageProgress(product: Product): ImageProgress | undefined {
     };
   const text =
     (status === 'paused' && '做图已暂停，做好的图片都保留着') ||
-    (status === 'uncertain' && '有请求的结果未知，可能已经扣费。请到“商品图片”核对') ||
+    (status === 'uncertain' && '有图片的结果未知，可能已经扣费。请到“商品图片”核对') ||
     (status === 'manual_review' && `${reason}。请到“商品图片”验收`) ||
     reason;
   const canGoOn = status === 'paused' || status === 'failed';

@@ -1,6 +1,7 @@
 import { Alert, type AlertProps } from 'antd';
 import { leavesDoubt, withoutQuotes } from '../../contract/phrases.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
+import { SampleTag } from '../kit/page/index.ts';
 import { NotItsLinks } from './not-its-links.tsx';
 import type { PendingStart } from './start/protocol.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
@@ -19,9 +20,9 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
   const error = useBoard(state => state.startError);
   // Without a clear answer, the tasks may be running.
   const inDoubt = leavesDoubt(error) || /[未待]确认/.test(withoutQuotes(error));
-  const outcome: Pick<AlertProps, 'type' | 'title'> = inDoubt
-    ? { type: 'warning', title: '启动结果未知' }
-    : { type: 'error', title: '启动没有成功' };
+  const outcome: Pick<AlertProps, 'type' | 'title' | 'description'> = inDoubt
+    ? { type: 'warning', title: error }
+    : { type: 'error', title: '启动没有成功', description: error };
   return (
     <ActionModal
       open
@@ -42,7 +43,9 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
       onCancel={() => board.change({ pendingStart: null })}
     >
       <div className="start-dialog">
-        <p>{scopeText(pending)}</p>
+        <p>
+          {scopeText(pending)} <SampleTag />
+        </p>
         <NotItsLinks taskKeys={pending.taskKeys} />
         {running && (
           <Alert
@@ -52,7 +55,7 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
             description="可以关闭这个窗口，任务会继续进行，进度显示在任务列表中。"
           />
         )}
-        {error && <Alert {...outcome} showIcon description={error} />}
+        {error && <Alert {...outcome} showIcon />}
       </div>
     </ActionModal>
   );

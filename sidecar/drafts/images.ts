@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import {
   type AddedImages,
   type AssetCategory,
@@ -10,13 +10,14 @@ import {
   MATERIAL_FOLDERS,
 } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { quotedNames } from '../../contract/photo-fault.ts';
 import type { Refusal } from '../../platform/refusal.ts';
 import type { Records } from '../database.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { importImages } from './image-copies.ts';
 import { imageFolder, readFolders } from './image-files.ts';
-import { namesOf, noImageNotes } from './left-out.ts';
+import { noImageNotes } from './left-out.ts';
 import { imagePreview } from './previews.ts';
 import { findDraft, findEditable, findRevision, reviseDraft } from './records.ts';
 
@@ -35,14 +36,14 @@ async function addImages(request: AddedImages, { root, records }: Sidecar): Prom
   requireCategory(category);
   const replaced = replace_id ? findAsset(assets, replace_id) : undefined;
   if (sku_id && !form.skus?.some(sku => sku.id === sku_id))
-    throw refuse('该SKU已不存在，请刷新后重试', 'not_found');
+    throw refuse('这个SKU已经移除了，图片没有添加', 'not_found');
 
   const found = await Promise.all(request.paths.map(readChosen));
   const images = found.flatMap(({ paths }) =>
     paths.map(path => ({ path, category: replaced?.category ?? category })),
   );
   const notes = found.flatMap(({ notes }) => notes);
-  if (images.length === 0) throw noImages();
+  if (images.length === 0) throw noImages(notes);
   if (replace_id && images.length > 1) throw refuse('替换图片时只能选择一张', 'invalid_payload');
   const present =
     usable_only && !replace_id && !sku_id ? assets.filter(asset => asset.category === category) : [];
@@ -65,7 +66,10 @@ async function readChosen(path: string): Promise<{ paths: string[]; notes: strin
   if (!chosen) return { paths: [path], notes: [] };
   const inner = below.filter(({ images }) => images.length > 0).map(({ folder }) => folder);
   if (inner.length === 0) return { paths: chosen.images, notes: noImageNotes([chosen]) };
-  const names = namesOf(inner, '文件夹');
+  const names = quotedNames(
+    inner.map(folder => relative(path, folder)),
+    '文件夹',
+  );
   if (chosen.images.length === 0) throw refuse(`图片在${names}里，请选择其中一个文件夹`, 'no_images');
   return {
     paths: chosen.images,
@@ -101,7 +105,7 @@ function reorderImages(
     new Set(ordered).size !== order.length ||
     ordered.includes(undefined)
   )
-    throw refuse('主图已变化，请刷新后重新排序', 'order_outdated');
+    throw refuse('主图刚才有变化，请再排一次', 'order_outdated');
   const assets = draft.assets.map(asset => (asset.category === 'main' && ordered.shift()) || asset);
   return reviseDraft(records, draft, { assets });
 }
@@ -121,7 +125,7 @@ export function newAsset(image: Omit<DraftAsset, 'id'>, records: Records): Draft
 
 function findAsset(assets: DraftAsset[], id: string): DraftAsset {
   const asset = assets.find(asset => asset.id === id);
-  if (!asset) throw refuse('图片已不存在，请刷新后重试', 'not_found');
+  if (!asset) throw refuse('这张图片已经不在商品里了', 'not_found');
   return asset;
 }
 
@@ -133,6 +137,7 @@ function requireCategory(category: AssetCategory): void {
   if (!CATEGORIES.includes(category)) throw refuse('请选择图片用途', 'invalid_payload');
 }
 
-export function noImages(): Refusal {
-  return refuse('所选文件夹中没有图片，请换一个文件夹', 'no_images');
+/** The notes say what is in the folder instead. */
+export function noImages(notes: string[]): Refusal {
+  return refuse(['所选文件夹中没有图片，请换一个文件夹', ...notes].join('；'), 'no_images');
 }

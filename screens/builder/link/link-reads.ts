@@ -47,7 +47,7 @@ const READ_LIMIT = { limitMs: 15 * 60_000, unanswered: '读取没有完成，请
 /** All images of the product are fetched. */
 const FILL_LIMIT = {
   limitMs: 6 * 60_000,
-  unanswered: '填入的结果未知。请看商品资料是否已经换新，没有就重新读取商品。',
+  unanswered: '结果未知：商品资料可能已经换新。请先看一看，没有换新就重新读取商品。',
 };
 
 const FILL: Question = {
@@ -163,11 +163,12 @@ export function createLinkReads(ask: Ask): LinkReads {
 }
 
 /** Whether the listing has nothing yet that another product would take the place of. */
-function isEmpty({ form, assets }: Draft): boolean {
-  const { title, description, brand, category1, spec1, spec2, skus = [] } = form;
+function isEmpty(draft: Draft): boolean {
+  const { form, assets } = draft;
+  const { title, description, brand, category1, spec1, spec2 } = form;
   const texts = [title, description, brand, category1, spec1, spec2];
   const lists = [assets, form.attributes ?? [], form.qualifications ?? []];
-  return !texts.some(Boolean) && lists.every(({ length }) => length === 0) && isWithoutSkus(skus);
+  return !texts.some(Boolean) && lists.every(({ length }) => length === 0) && isWithoutSkus(draft);
 }
 
 /** What becomes of images that the seller may have paid for. */

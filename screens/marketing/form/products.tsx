@@ -1,3 +1,4 @@
+import { PlusOutlined } from '@ant-design/icons';
 import { Table, type TableColumnType } from 'antd';
 import { useMemo } from 'react';
 import {
@@ -48,7 +49,7 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
   const choice: ActionButtonProps = {
     uiRole: 'add',
     disabled: !stores,
-    disabledReason: '店铺还没有读取成功，请看上方的提示',
+    disabledReason: '还没有读到店铺，请看上方的提示',
     onClick: chooseProducts,
   };
   const tiers = tierCount(form);
@@ -58,7 +59,11 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
         <EmptyState
           title="还没有商品"
           text="同一个活动可以加入几家店铺的商品。"
-          actions={<ActionButton {...choice}>选择商品</ActionButton>}
+          actions={
+            <ActionButton {...choice} uiRole="primary" icon={<PlusOutlined />}>
+              选择商品
+            </ActionButton>
+          }
         />
       </Card>
     );
@@ -114,7 +119,7 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
     <Card
       className="discounted"
       title="参加商品"
-      note={`${storeCount} 家店铺 · ${items.length} 件`}
+      note={`${storeCount} 家店铺 · ${items.length} 个商品`}
       actions={
         <ActionButton size="small" {...choice}>
           选择商品

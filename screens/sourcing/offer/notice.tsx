@@ -1,13 +1,13 @@
 import { Alert, type AlertProps } from 'antd';
 import { leavesDoubt } from '../../../contract/phrases.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
+import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { isClosed, type OpenOfferState } from '../open-offer.ts';
 import { firstOf } from './gaps.tsx';
 
 interface Props extends Pick<OpenOfferState, 'record' | 'failure'> {
   preview: NonNullable<OpenOfferState['preview']>;
-  openPlan(plan_id: string): void;
+  openPlan(plan_id: string): Promise<void>;
 }
 
 /** What blocks the way to a plan, above everything else. There is one at most. */
@@ -22,9 +22,9 @@ export function Notice({ openPlan, ...offer }: Props) {
       {...notice}
       action={
         plan_id && offer.record?.status !== 'skipped' ? (
-          <ActionButton size="small" uiRole="functional" icon={null} onClick={() => openPlan(plan_id)}>
+          <RunButton size="small" uiRole="functional" icon={null} run={() => openPlan(plan_id)}>
             {isClosed(offer) ? '打开方案' : '打开原方案'}
-          </ActionButton>
+          </RunButton>
         ) : undefined
       }
     />
@@ -48,7 +48,7 @@ function noticeFor({
       : {
           type: 'warning',
           title: '结果需要核对',
-          description: `${reason} 请到“商品方案”查找同名商品，没有再重新生成。`,
+          description: `${reason} 请到“商品方案”找同名商品，找不到再重新生成。`,
         };
   }
   if (record && isClosed({ record }))
@@ -61,7 +61,7 @@ function noticeFor({
     const reasons = reduction_suggestions.map(({ reason }) => reason);
     return {
       type: 'warning',
-      title: `最多 ${sku_limit} 个SKU，还需要移出 ${active_sku_count - sku_limit} 个 SKU`,
+      title: `最多 ${sku_limit} 个SKU，还需要移出 ${active_sku_count - sku_limit} 个`,
       description: reasons.length > 0 && `建议：${firstOf(reasons)}`,
     };
   }

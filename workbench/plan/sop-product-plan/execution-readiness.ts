@@ -1,7 +1,6 @@
 import { confirmedFacts } from '../../../contract/fact-texts.ts';
 import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import { sellerText } from '../../../contract/phrases.ts';
 import type { ReadinessResult, RuleEvidence } from '../../../contract/plan-readiness.ts';
 import type { ExecutionPolicy, ProductPlan } from '../../../contract/product-plan.ts';
 import type { SkuCombination } from '../../../contract/sku-plan.ts';
@@ -65,7 +64,7 @@ function titlePoint({ title = '', title_decision }: ProductPlan): Point {
 
 function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
   const { sku_plan } = plan;
-  if (!sku_plan) return [['sku_plan_missing', 'sku_plan', '缺少完整SKU方案', '重新生成SKU方案']];
+  if (!sku_plan) return [['sku_plan_missing', 'sku_plan', '缺少完整SKU方案', '点“更新SKU规格方案”']];
   const { dimensions = [], combinations = [] } = sku_plan;
   const needed: Needed = {
     // Without the names of the specs, the plan has no texts of the SKUs, whatever they say.
@@ -80,7 +79,7 @@ function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
       'spec_names_missing',
       'dimensions',
       !needed.specs && !product.form.spec1 && '还没有选择规格名称',
-      '选择规格名称，再刷新SKU方案',
+      '选择规格名称，再点“更新SKU规格方案”',
     ],
     [
       'sku_fields_incomplete',
@@ -88,19 +87,14 @@ function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
       incomplete
         ? `SKU“${incomplete.sale_content || incomplete.sku_code}”缺少${missingIn(incomplete, needed).join('、')}`
         : combinations.length === 0 && '方案里还没有SKU',
-      '补齐这些SKU的资料，再刷新SKU方案',
+      '补齐这些SKU的资料，再点“更新SKU规格方案”',
     ],
   ];
 }
 
 /** Refreshing helps only once the SKUs themselves can be told apart. */
 export function skuPlanPoint(refusal: string | undefined): Point {
-  return [
-    'sku_plan_invalid',
-    'sku_plan',
-    refusal && sellerText(refusal),
-    '先核对商品的SKU和规格，再刷新SKU方案',
-  ];
+  return ['sku_plan_invalid', 'sku_plan', refusal, '先核对商品的SKU和规格，再点“更新SKU规格方案”'];
 }
 
 /** What each SKU of a plan must have, beside its code, price and stock. */
