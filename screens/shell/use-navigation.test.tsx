@@ -78,8 +78,8 @@ test('a page that does not let go stays, and its guard is asked until it has gon
     assert.deepEqual(state(), ['plan-copy', 'plan-copy']);
   }
   assert.deepEqual(
-    toast.mock.calls.map(call => call.arguments),
-    [['方案还没有保存']],
+    toast.mock.calls.map(call => call.arguments[0]),
+    ['方案还没有保存'],
   );
   shell.leaveGuard.current = () => {
     calls += 1;
