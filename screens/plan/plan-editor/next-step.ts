@@ -115,7 +115,10 @@ async function adoptForListing(opened: Editor): Promise<void> {
   const { product, job, facts } = editor;
   const unsaved = unsavedStep(editor);
   if (unsaved) return product.tell(PLAN_PLACE, { kind: 'warning', text: unsaved.hint });
-  const lacksUsual = ({ form }: typeof job) => !facts.record.adopted_version && lacksTarget(form);
+  const { adopted_version: version } = facts.record;
+  // Images can be ordered before the seller has seen the listing and its stores.
+  const wasListed = version !== undefined && version.freeze_mode !== 'image_only';
+  const lacksUsual = ({ form }: typeof job) => !wasListed && lacksTarget(form);
   if (lacksUsual(job)) {
     const usual = await usualTarget();
     // The seller may have chosen stores meanwhile.
