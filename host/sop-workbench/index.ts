@@ -19,6 +19,7 @@ export const workbenchCommands = {
 const JOB_ID = /^[a-f0-9]{64}$/;
 
 export function jobId(id: unknown): string {
-  if (typeof id !== 'string' || !JOB_ID.test(id)) throw refuse('商品任务编号有误，请刷新后重试', 400);
+  if (typeof id !== 'string' || !JOB_ID.test(id))
+    throw refuse('这一步没有完成，请再试一次。仍不成功，请重新打开软件', 400);
   return id;
 }

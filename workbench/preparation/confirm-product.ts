@@ -32,7 +32,7 @@ export const confirmProduct: ActionStep<'confirm'> = async ({ job, draft, body, 
   const { preparation } = job;
   const { next_step, options_confirmation, basics_only } = body;
   if (next_step !== undefined && !CONFIRMED_STEPS.includes(next_step))
-    throw refuse('准备步骤有误，请刷新后重试', 400);
+    throw refuse('这一步没有完成，请再试一次。仍不成功，请重新打开软件', 400);
 
   const options = options_confirmation !== undefined && confirmedOptions(job, draft, options_confirmation);
   if (options) preparation.options = options;

@@ -83,7 +83,7 @@ export function operate(product: PlannedProduct, request: DraftRequest, planning
       return { draft: promoted.image_draft ?? null, operation_plan: promoted };
     }
     default:
-      throw refuse('不支持的图片规划操作', 400);
+      throw refuse('这一步没有完成，请再试一次。仍不成功，请重新打开软件', 400);
   }
 }
 

@@ -26,7 +26,7 @@ export const workOnImages: Action<AnswerTo<'image_workbench'>> = async (services
   const name = asText(body.operation);
   const operations: Record<string, Action<Outcome>> = OPERATIONS;
   const operation = Object.hasOwn(operations, name) && operations[name];
-  if (!operation) throw refuse('不支持的图片规划操作', 400);
+  if (!operation) throw refuse('这一步没有完成，请再试一次。仍不成功，请重新打开软件', 400);
   const result = await operation(services, id, body);
   const job = services.jobs.get(id);
   requireProduct(job);

@@ -28,6 +28,6 @@ const OPERATIONS = new Map<string, Action<AnswerTo<'plan_copy_skill'>>>([
 
 export const copySkill: Action<AnswerTo<'plan_copy_skill'>> = async (services, id, body) => {
   const act = OPERATIONS.get(trimmed(body.operation) || 'generate');
-  if (!act) throw refuse('不支持这个文案操作，请刷新后重试', 400);
+  if (!act) throw refuse('这一步没有完成，请再试一次。仍不成功，请重新打开软件', 400);
   return act(services, id, body);
 };

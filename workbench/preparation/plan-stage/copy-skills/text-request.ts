@@ -14,7 +14,7 @@ export interface Proposal {
 /** The text that a request is about. */
 export function skillOf({ skill }: Payload): CopySkill {
   const known = COPY_SKILLS.find(name => name === trimmed(skill));
-  if (!known) throw refuse('没有这类文案，请刷新后重试', 400);
+  if (!known) throw refuse('这一步没有完成，请再试一次。仍不成功，请重新打开软件', 400);
   return known;
 }
 
