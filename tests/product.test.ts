@@ -151,7 +151,7 @@ test('a changed photo stops the check, and the finished listing is published onc
   const file = join(program.root, 'runtime/sop-api/jobs', product, photo?.relative ?? '');
   const bytes = readFileSync(file);
   appendFileSync(file, 'x');
-  await assert.rejects(check(), new RegExp(`“${photo?.name}”被改动或删除了`));
+  await assert.rejects(check(), new RegExp(`原始附件已变化：“${photo?.name}”`));
   writeFileSync(file, bytes);
 
   await page.evaluate(id => localStorage.setItem('builder.selected', id), builder_id);

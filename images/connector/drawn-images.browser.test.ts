@@ -152,7 +152,7 @@ test('an image that takes too long to draw does not lack anything, and the selle
   });
   const { state, error, slots } = await finish(suites, await suites.plan(wish));
   assert.deepEqual([state, slots[0]?.state], ['paused', 'queued']);
-  assert.match(error, /绘制超时.*继续做图/);
+  assert.match(error, /没有画完.*继续做图/);
 });
 
 test('the images of SKUs stand in frames together, also when only one of them has a new photo', async t => {

@@ -98,15 +98,15 @@ test('no image is made without the photo that shows what it is about', () => {
       recipe: { primary_asset_id: primary, planning_primary_asset_id: 'main' },
       ...changes,
     });
-  const unbound = /没有绑定商品照片.*：main$/;
+  const unbound = /还没有商品照片/;
   const cases: [ImageSlot, object, RegExp][] = [
     [designed([], 'of-s2'), DESIGNED, /^V2图片缺少独立素材绑定$/],
     [designed(['main', 'gone'], 'of-s2'), DESIGNED, /^V2图片引用不属于当前商品素材$/],
-    [designed(['of-s2'], 'of-s2'), DESIGNED, /规划主图/],
+    [designed(['of-s2'], 'of-s2'), DESIGNED, /主照片换过/],
     [
       slot('main', { reference_ids: ['front'], recipe: { planning_primary_asset_id: 'front' } }),
       DESIGNED,
-      /规划主图/,
+      /主照片换过/,
     ],
     [designed(['main', 'of-s2'], 'main'), DESIGNED, /^V2 SKU图片缺少本规格真实主体图$/],
     [designed(['main', 'of-s2'], 'of-s2', { sku_ids: ['s2', 's1'] }), DESIGNED, /^V2 SKU图片缺少/],

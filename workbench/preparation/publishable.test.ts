@@ -50,7 +50,7 @@ test('a listing is published only with the files that were added and accepted, b
   await assert.rejects(gate(), { message: '商品图片被改动或删除了，请在商品填写页重新添加：“主图/a1.png”' });
   put(photo, 'Photo');
   job.preparation.direction = '';
-  await assert.rejects(gate(), { message: /^“正面.png”被改动或删除了/ });
+  await assert.rejects(gate(), { message: /^原始附件已变化：“正面.png”/ });
   put(photo);
   await assert.rejects(gate(), { message: /^direction：.+；images：/ });
 });

@@ -136,7 +136,7 @@ test('a lost or changed photo stops only what is made from it, until the seller 
   await act('source_images_reclassify', { images });
   rmSync(unused);
 
-  const lost = { message: /^“a.png”被改动或删除了。.*“添加照片”重新添加/ };
+  const lost = { message: /^原始附件已变化：“a.png”。.*“添加照片”重新添加/ };
   const order = () => act<ProductionRequest>('request', { module: 'images' });
   for (const damage of [() => rmSync(photo), () => writeFileSync(photo, 'x')]) {
     damage();

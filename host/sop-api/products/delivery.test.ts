@@ -71,7 +71,7 @@ test('a product with delivered images, title and prices passes the check of its 
   const image = join(order.output_directory, 'main-3.PNG');
   const bytes = readFileSync(image);
   writeFileSync(image, '另一张图');
-  await assert.rejects(hand(order, { assets }), /做好的图片被改动或删除了/);
+  await assert.rejects(hand(order, { assets }), /已交付文件发生变化/);
   writeFileSync(image, bytes);
   await addCertificate(product, '质检报告.jfif');
   await addCertificate(product, '旧授权书.png', 'unused');

@@ -58,7 +58,7 @@ interface Checked {
   materials: SourceFile[];
 }
 
-const WITH_FILES = '指令要和素材一起交给制作方：请导出文件夹，或保存文档和它旁边的资料文件夹。';
+const WITH_FILES = '指令要和素材一起交给做图的人，请点“导出资料包”或“导出文档”。';
 const WITHOUT_FILES = '当前没有实物或参考图片；此指令不代表已具备全部生图资料。';
 
 export function create(surroundings: InstructionSurroundings): ImageInstructions {

@@ -64,7 +64,7 @@ test('an attachment that is not the file that was added is refused by its name',
     spoil(photo);
     await assert.rejects(
       assertAttachmentsUnchanged(root, job.id, job.preparation.attachments),
-      { message: /^“正面.png”被改动或删除了/ },
+      { message: /^原始附件已变化：“正面.png”/ },
       name,
     );
   }

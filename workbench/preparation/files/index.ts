@@ -75,10 +75,10 @@ export async function assertDeliveryUnchanged(
   const folder = requestFolder(root, jobId, request_id);
   for (const { path, sha256 } of assets) {
     if ((await currentDigest(insideFolder(folder, path))) !== sha256)
-      throw refuse(`做好的图片被改动或删除了：“${path}”`);
+      throw refuse(`已交付文件发生变化：“${path}”`);
   }
 }
 
 export function attachmentChanged({ name }: Attachment) {
-  return refuse(`“${name}”被改动或删除了。请到商品方案的“基础资料”，用“添加照片”重新添加这个文件`);
+  return refuse(`原始附件已变化：“${name}”。请到商品方案的“基础资料”，用“添加照片”重新添加这个文件`);
 }

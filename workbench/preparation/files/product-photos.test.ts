@@ -37,7 +37,7 @@ test('certificates are no photos of the product, and no file is read whose bytes
   assert.deepEqual((await readAttachedPhoto(root, job.id, front)).bytes, PNG);
   for (const spoil of [() => writeFileSync(file, 'x'), () => rmSync(file)]) {
     spoil();
-    await assert.rejects(readAttachedPhoto(root, job.id, front), { message: /^“正面.png”被改动或删除了/ });
+    await assert.rejects(readAttachedPhoto(root, job.id, front), { message: /^原始附件已变化：“正面.png”/ });
   }
 });
 
