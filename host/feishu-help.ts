@@ -18,7 +18,7 @@ export async function openFeishuHelp(
   { program, resources, packaged }: Paths,
 ): Promise<{ opened: true; mode: 'system' | 'window' }> {
   const path = packaged ? join(resources, 'help', DOCUMENT) : join(program, 'docs', DOCUMENT);
-  if (!existsSync(path)) throw refuse('找不到飞书连接说明，请重新安装软件');
+  if (!existsSync(path)) throw refuse('找不到飞书连接说明。请把软件的压缩包重新解压到原来的位置');
   const openWindow = () =>
     desktop.openDocumentWindow({ title: '飞书连接说明', path, width: 1000, height: 800 });
 

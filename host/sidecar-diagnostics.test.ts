@@ -26,7 +26,7 @@ test('the exit record names the program, its exit code and its last output', asy
     const exit = await diagnostics.exit(code, null);
     assert.equal(exit.exit_code_decimal, 3221225781);
     assert.equal(exit.exit_code_hex, '0xc0000135');
-    assert.equal(exit.message, '助手服务退出，无法启动');
+    assert.equal(exit.message, '软件没有完全启动，可能被安全软件拦截。请在安全软件中允许它，再重新打开软件');
     assert.deepEqual([exit.size, exit.hash], [7, bytesDigest(Buffer.from('program'))]);
     assert.equal(exit.stderr, `${'x'.repeat(8_188)}end\n`);
     assert.equal(exit.stderr_bytes, 9_004);

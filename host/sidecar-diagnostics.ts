@@ -1,11 +1,10 @@
 import { stat } from 'node:fs/promises';
-import { SIDECAR_ENDED } from '../contract/phrases.ts';
 import { fileDigests } from '../platform/digest.ts';
 
 export const MAX_TAIL_BYTES = 8192;
 /** The Windows exit code of a program that can't load a library. */
 export const DLL_START_FAILURE = 0xc0000135;
-export const START_FAILURE = `助手${SIDECAR_ENDED}，无法启动`;
+export const START_FAILURE = '软件没有完全启动，可能被安全软件拦截。请在安全软件中允许它，再重新打开软件';
 
 /** The file of the started program, at the time of the start. */
 export interface ProgramFile {

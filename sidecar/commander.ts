@@ -46,7 +46,7 @@ const SENT_STEPS: Kind<DesktopActionMessage> = { name: 'desktop_steps' };
 /** What the seller reads below the steps of a task in each state. */
 const MESSAGES: Readonly<Record<CommanderTaskState, string>> = {
   draft: '请核对步骤，确认后才能执行。',
-  confirmed: '计划已确认，还没有开始。点红色按钮后才会执行。',
+  confirmed: '计划已确认，还没有开始执行。',
   scheduled: '到时间后自动执行，请保持软件打开。',
   running: '正在逐步执行。',
   paused: '已暂停，继续后从下一步开始。',

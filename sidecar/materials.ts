@@ -103,10 +103,10 @@ function checkedOptions(options: MaterialOptions): MaterialOptions {
   for (const [name, value] of Object.entries({ width, height, quality })) {
     const { least, most } = MATERIAL_LIMITS[name as keyof typeof MATERIAL_LIMITS];
     if (!Number.isInteger(value) || value < least || value > most)
-      throw new PayloadError(`图片的宽、高或质量超出范围（${name}）`);
+      throw new PayloadError('图片的宽、高或质量超出范围');
   }
   if (typeof watermark !== 'string' || watermark.length > LONGEST_WATERMARK)
-    throw new PayloadError(`水印最多${LONGEST_WATERMARK}个字`);
+    throw new PayloadError(`水印最多 ${LONGEST_WATERMARK} 个字`);
   return { width, height, quality, watermark };
 }
 

@@ -46,7 +46,7 @@ const ENDINGS = {
     status: RUN_FAILED,
     save_clicked: false,
     submit_clicked: false,
-    error: '第3张详情图上传超时',
+    error: '第 3 张详情图上传超时',
   },
 } satisfies Record<string, Ending>;
 

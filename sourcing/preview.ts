@@ -80,7 +80,7 @@ export function revise(preview: SourcingContent, patch: PreviewPatch = {}): Sour
   // Any choice of the seller holds for this offer alone. A page that sends the whole preview back has none to tell.
   const hasNoChoice = patch.image_mode === undefined || patch.image_mode_inherited === true;
   if (skus && skus.length !== preview.skus.length)
-    throw refuse('SKU数量对不上，请从采集记录重新打开这款商品');
+    throw refuse('SKU数量对不上，请从“采集历史”重新打开这款商品');
   if (image_mode !== null && image_mode !== 'product' && image_mode !== 'reference')
     throw refuse('请选择有效的图片用途');
   const content: SourcingContent = {

@@ -170,9 +170,9 @@ test('a refused command gets an error text, and the sidecar never gets the comma
     ['page', 'tasks.multi_link', { action: 'v2_pending_start', task_id: 't' }, 'IPC command denied'],
     ['page', 'constructor', {}, '不支持的命令：constructor'],
     ['host', 'tasks.explode', {}, '不支持的命令：tasks.explode'],
-    ['page', 'stores.list', undefined, /格式有误/],
-    ['page', 'stores.list', [], /格式有误/],
-    ['host', 'stores.list', null, /格式有误/],
+    ['page', 'stores.list', undefined, /这一步没有完成/],
+    ['page', 'stores.list', [], /这一步没有完成/],
+    ['host', 'stores.list', null, /这一步没有完成/],
     ['page', 'sop.get', { id: JOB.toUpperCase() }, /任务编号有误/],
     ['page', 'sop.execute', { id: `${JOB}/../x` }, /任务编号有误/],
     ['page', 'sop.preparation_save', { id: '../x' }, /任务编号有误/],
@@ -208,7 +208,7 @@ test('a refused command gets an error text, and the sidecar never gets the comma
     );
   }
   const { host } = standInHost();
-  await assert.rejects(createRouter(host).fromPage('stores.list'), /格式有误/);
+  await assert.rejects(createRouter(host).fromPage('stores.list'), /这一步没有完成/);
 });
 
 test('during the installation of an update, the page can start nothing new, but the host can finish its work', async () => {

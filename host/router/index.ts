@@ -27,7 +27,7 @@ export interface Router {
 
 type Answer = (payload: Payload, host: Host) => unknown;
 
-const MALFORMED = '请求格式有误，请刷新后重试';
+const MALFORMED = '这一步没有完成，请再试一次。仍不成功，请重新打开软件。';
 /** Actions on a multi-link round that only local clients or the host itself may take. */
 const NOT_FOR_PAGES = /^v2_(pending_\w+|review|confirm_images|next_gate|clone_frozen|binding_identity)$/;
 /** The page may send these also while an update is being prepared. */

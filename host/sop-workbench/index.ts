@@ -1,3 +1,4 @@
+import { NOT_UNDERSTOOD } from '../../contract/phrases.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { WorkbenchAnswers } from '../collaborators.ts';
 import { importChosenManifest, importSampleManifest } from './manifest-import.ts';
@@ -19,7 +20,6 @@ export const workbenchCommands = {
 const JOB_ID = /^[a-f0-9]{64}$/;
 
 export function jobId(id: unknown): string {
-  if (typeof id !== 'string' || !JOB_ID.test(id))
-    throw refuse('这一步没有完成，请再试一次。仍不成功，请重新打开软件', 400);
+  if (typeof id !== 'string' || !JOB_ID.test(id)) throw refuse(NOT_UNDERSTOOD, 400);
   return id;
 }

@@ -69,7 +69,8 @@ export function createUpdateClient(options: UpdateClientOptions): UpdateClient {
       reports.emit('checking');
       offer = undefined;
       const { feedUrl, publicKey } = await source();
-      if (!feedUrl || !publicKey) throw new Error('尚未设置更新来源，暂时不能在线更新');
+      if (!feedUrl || !publicKey)
+        throw new Error('这里不能在线更新。有新版时，请关闭软件，把新的压缩包解压到原来的位置');
       await clearDownloads();
 
       const feed = parseAddress(feedUrl);

@@ -136,7 +136,7 @@ test('a human check is left to the seller, and an offer that is gone is told fro
   const gone =
     '<div id="productTitle" onclick="go()">商品已下架<script>go()</script><input value="小店"></div>';
   sites.answer = ({ pathname }) => (pathname === '/offer/1.html' ? gone : undefined);
-  await assert.rejects(reader.readOffer(offerLink('1')), /是否已下架.*页面内容已保存/);
+  await assert.rejects(reader.readOffer(offerLink('1')), /可能已下架/);
   assert.equal((await reader.status()).logged_in, true);
   const copy = readFileSync(join(root, 'runtime', 'logs', 'reader-exports', 'offer.html'), 'utf8');
   assert.match(copy, /default-src 'none'">.*<div id="productTitle">商品已下架<\/div>$/);

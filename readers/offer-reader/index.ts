@@ -68,12 +68,8 @@ export function createOfferReader({ root }: { root: string }): OfferReader {
     const offer = await readShownOffer(window, id);
     if (offer) return offer;
     const path = join(root, 'runtime', 'logs', 'reader-exports', 'offer.html');
-    const isKept = await keepCopy(window, path).then(
-      () => true,
-      () => false,
-    );
-    const advice = isKept ? '如果能正常购买，请联系维护人员，页面内容已保存在日志文件夹。' : '';
-    throw refuse(`没有读到规格和价格，请在1688窗口看这个商品是否已下架。${advice}`);
+    await keepCopy(window, path).catch(() => {});
+    throw refuse('没有读到规格和价格，商品可能已下架。如果还能购买，是软件读不了这个页面，请换一款');
   }
 
   return {

@@ -41,7 +41,7 @@ export function evidence(
 
 /** The same when the reviews couldn't be read at all. */
 export function reviewsNotRead(goodsId: string, error: string): ReviewEvidence {
-  return { ...nothingRead(goodsId, '评价没有读取成功'), error };
+  return { ...nothingRead(goodsId, '没能读到评价'), error };
 }
 
 function nothingRead(product_id: string, status: string): ReviewEvidence {

@@ -94,7 +94,7 @@ const OPENING: AssistantState = {
 /** The key for what the seller has typed, should the window close before it is sent. */
 const TYPED = 'assistant.typed';
 
-const NO_SESSION = '会话还没有读取成功，请稍后再发送。';
+const NO_SESSION = '还没有读到会话，请稍后再发送。';
 const NOT_ARRIVED = '这条指令没有送到助手，请再发送一次。';
 /** An answer writes nothing, so the seller can simply ask again. */
 const CHAT_LIMIT = { ...NO_LIMIT, unanswered: '助手中途停下了，请再发送一次。' };

@@ -96,8 +96,8 @@ test('a deletion that takes long, is refused or has no answer is never reported 
 
   const lost = new Promise<never>(() => {});
   assert.equal(await ended(() => (sent.length > 1 ? { done: true } : lost)), 'done');
-  assert.match(await ended(() => lost), /是否已删除还未知/);
+  assert.match(await ended(() => lost), /结果未知/);
   // Asked again, the next attachment would go as well.
-  assert.match(await ended(() => lost, { ...SESSION, kind: 'attachment', index: 0 }), /是否已删除还未知/);
+  assert.match(await ended(() => lost, { ...SESSION, kind: 'attachment', index: 0 }), /结果未知/);
   assert.equal(sent.length, 1);
 });

@@ -19,7 +19,7 @@ const CLEAR: Question = {
 };
 const NOT_DONE = '现在不能删除。请等正在进行的任务结束，再试一次。';
 
-const IN_DOUBT = '软件没有回应，是否已删除还未知。请先看它是否还在，再决定是否重试。';
+const IN_DOUBT = '软件没有回应，结果未知。请先看它是否还在，再决定是否重试。';
 
 /** What to say about records that are still being deleted. */
 export const STILL_DELETING = '还在删除。稍后会从列表中消失。';

@@ -66,7 +66,7 @@ function Unread() {
   const { read } = useAssistant();
   const reason = useAssistantPart(({ readFailure }) => readFailure);
   return reason ? (
-    <FailedState title="会话没有读取成功" reason={reason} retry={read} />
+    <FailedState title="没能读到会话" reason={reason} retry={read} />
   ) : (
     <LoadingState text="正在读取会话…" />
   );

@@ -73,7 +73,7 @@ export async function sendPlanInstruction(
   const verb = isWhole ? '生成' : '更新';
   const agreed = await ask({
     title: `${verb}“${name}”的${part}`,
-    content: '约 2 分钟，按模型用量计费。采用方案后才生效。',
+    content: '约 2 分钟，采用方案后才生效。使用收费模型时，按用量计费。',
     okText: `开始${verb}`,
     cancelText: '返回',
     leadsAway: true,

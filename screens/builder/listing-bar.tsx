@@ -13,6 +13,7 @@ import { type Draft, targetStores } from '../../contract/drafts.ts';
 import { builderCheckHints, isFault, ListingCheckSections } from '../../contract/readiness/index.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import { SampleTag } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { CREATION_UNFINISHED, type Listing, MAIN_ACTIONS, SEE_TASKS } from './create-and-start.ts';
 import { fillInDefaults } from './defaults.ts';
@@ -83,6 +84,7 @@ export const ListingBar = memo((props: Props) => {
             onClick={() => open(!isOpen)}
           >
             <strong>{salesLine(draft.form, stores)}</strong>
+            <SampleTag />
             <UpOutlined aria-hidden rotate={isOpen ? 180 : 0} />
           </button>
           <Standing {...props} />

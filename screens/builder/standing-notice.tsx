@@ -4,6 +4,7 @@ import { memo } from 'react';
 import { type Draft, type DraftState, type Publication, targetStores } from '../../contract/drafts.ts';
 import type { TaskPhase } from '../../contract/task-phases.ts';
 import { RunButton } from '../kit/actions/index.ts';
+import { SampleTag } from '../kit/page/index.ts';
 import { shortTime } from '../kit/short-time.ts';
 import { copyDraft } from './copy-draft.ts';
 import { type Listing, MAIN_ACTIONS, SEE_TASKS } from './create-and-start.ts';
@@ -60,7 +61,11 @@ export const StandingNotice = memo(({ draft, busy, listing, editor }: Props) => 
       className="builder-notice"
       type={type}
       showIcon
-      title={title}
+      title={
+        <>
+          {title} {draft.publication?.phase === 'success' && <SampleTag />}
+        </>
+      }
       description={lines.map(line => line && <p key={line}>{line}</p>)}
       action={
         <>

@@ -9,7 +9,7 @@ import { StoresField } from '../builder/stores-field.tsx';
 import { publishDay } from '../builder/usual-target.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
-import { Card } from '../kit/page/index.ts';
+import { Card, SampleTag } from '../kit/page/index.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 
 interface Props {
@@ -39,7 +39,11 @@ export function StoresAndDayCard({ state, draft, editor, handoff, navigate, inWo
     <Card
       id="builder-edit-target"
       title="目标店铺 / 平台"
-      note={`平台：${handoff.target_platform}`}
+      note={
+        <>
+          平台：{handoff.target_platform} <SampleTag />
+        </>
+      }
       actions={
         <>
           <DayField draft={draft.id} day={publish_date} editable={editable} editor={editor} />

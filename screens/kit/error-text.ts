@@ -15,7 +15,7 @@ export interface ErrorLineGroups {
 
 const TIMEOUT_HINT = '操作超时，请查看运行记录并核对后重试。';
 const NETWORK_HINT = '网络连接失败，请检查网络后重试。';
-const ENDED_HINT = '软件的后台中途退出，这次操作是否完成还未知。请先核对结果，再决定是否重试。';
+const ENDED_HINT = '软件中断过一次，结果未知：这一步可能已经完成。请先核对，再决定是否重试。';
 const TOO_OLD_HINT = '连接店铺的程序版本较旧，还不会这一步。请先更新它，再试一次。';
 const GENERAL_HINT = '操作没有完成，请稍后重试；仍不成功，请重新打开软件。';
 

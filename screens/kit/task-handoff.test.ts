@@ -44,7 +44,7 @@ test('an incomplete one is refused, and nothing is written', () => {
   sessionStorage.clear();
   const withForm = (form: DraftForm): Draft => ({ ...READY, form: { ...FORM, ...form } });
   const refused: [draft: Draft, told: RegExp][] = [
-    [{ ...READY, state: 'created' }, /还没有完成上架授权/],
+    [{ ...READY, state: 'created' }, /还没有加入上架列表/],
     [{ ...READY, steps: {} }, /^Error: 方案执行范围不完整，无法交接$/],
     [withForm({ store_id: '' }), /范围不完整/],
     [withForm({ store_ids: ['s1', ''] }), /范围不完整/],

@@ -86,7 +86,7 @@ function isTaskHandoff(value: unknown): value is TaskHandoff {
 
 /** Hands an authorised draft over to the page of publish tasks. When it is refused, nothing is stored. */
 export function writeTaskHandoff(draft: Draft, storage: Storage = sessionStorage): TaskHandoff {
-  if (draft.state !== 'ready') throw new Error('商品还没有完成上架授权，无法交接');
+  if (draft.state !== 'ready') throw new Error('商品还没有加入上架列表，不能开始上架');
   const handoff = {
     version: 1,
     item_id: draft.id,

@@ -16,7 +16,7 @@ const UNANSWERED = '软件没有回应，请稍后重试';
 export const READ_LIMIT = { unanswered: UNANSWERED };
 
 /** For saving data. The seller can simply save the same again. */
-export const SAVE_LIMIT = { unanswered: '软件没有回应，是否已保存还未知。请再保存一次。' };
+export const SAVE_LIMIT = { unanswered: '软件没有回应，结果未知。请再保存一次。' };
 
 /** For a save while the seller waits to leave. After that, they are asked whether to leave without it. */
 export const LEAVE_LIMIT = { limitMs: 3000 };

@@ -23,6 +23,6 @@ function typedCount(text: string, name: string): number {
   const typed = text.trim();
   if (typed === '') throw new Error(`请填写${name}`);
   const digits = typedNumber(typed, 'pieces') ?? '';
-  if (!COUNT.test(digits)) throw new Error(`${name}“${typed}”有误，请填写整数，最多9位`);
+  if (!COUNT.test(digits)) throw new Error(`${name}“${typed}”有误，请填写整数，最多 9 位`);
   return Number(digits);
 }

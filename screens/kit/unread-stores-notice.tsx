@@ -11,5 +11,5 @@ interface Props extends Omit<ReturnType<typeof useStores>, 'stores'> {
 export function UnreadStoresNotice({ setupRequired, failure, read, reading, navigate }: Props) {
   if (setupRequired) return <SetupRequiredAlert navigate={navigate} />;
   if (!failure) return null;
-  return <FailedNotice inForm title="店铺没有读取成功" reason={failure} retry={read} reading={reading} />;
+  return <FailedNotice inForm title="没能读到店铺" reason={failure} retry={read} reading={reading} />;
 }

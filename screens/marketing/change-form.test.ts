@@ -16,7 +16,7 @@ test('another kind of activity begins without what belonged to the old one', () 
 
 test('the question about another kind names what is lost', () => {
   const cases: [change: Partial<MarketingPlanForm>, lost: string][] = [
-    [{}, '名称、时间和 1 件商品'],
+    [{}, '名称、时间和 1 个商品'],
     [{ name: '', items: [] }, '时间'],
     [{ name: '', items: [], times: ['', ''] }, ''],
   ];

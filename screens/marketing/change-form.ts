@@ -24,7 +24,7 @@ export function lostWithKind({ name, times, items }: MarketingPlanForm): string 
   return new Intl.ListFormat('zh').format([
     ...(name ? ['名称'] : []),
     ...(times.some(Boolean) ? ['时间'] : []),
-    ...(items.length > 0 ? [` ${items.length} 件商品`] : []),
+    ...(items.length > 0 ? [` ${items.length} 个商品`] : []),
   ]);
 }
 

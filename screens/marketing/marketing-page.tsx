@@ -82,7 +82,7 @@ function NoPlan() {
             actions={<NewPlanButton type="primary" uiRole="primary" />}
           />
         ) : failure ? (
-          <FailedState title="营销方案没有读取成功" reason={failure} retry={plan.start} />
+          <FailedState title="没能读到营销方案" reason={failure} retry={plan.start} />
         ) : (
           <LoadingState text="正在读取营销方案…" />
         )}

@@ -69,7 +69,7 @@ test('a save without an answer is no conflict, but a change from elsewhere is', 
   plan.patch({ name: '元旦' });
   lost = ['marketing.save'];
   assert.equal(await plan.save(), false);
-  assert.match(plan.state().failure, /是否已保存还未知/);
+  assert.match(plan.state().failure, /结果未知。请再保存/);
   plan.patch({ name: '元旦限时' });
   assert.equal(await plan.save(), true);
   assert.equal(await stored(invoke, id), '元旦限时');

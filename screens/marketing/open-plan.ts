@@ -81,7 +81,7 @@ const LAST_PLAN = 'marketing.selected';
 
 const HAND_OVER_LIMIT = {
   limitMs: 15_000,
-  unanswered: '软件没有答复，是否已交给助手还未知。可以再交一次，不会重复提交。',
+  unanswered: '软件没有答复，结果未知。可以再交一次，不会重复提交。',
 } satisfies TimeLimit;
 const BUSY = '请等待当前保存完成';
 const SAVING = '正在保存方案';

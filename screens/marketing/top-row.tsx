@@ -103,7 +103,7 @@ function Choice({ notFoundContent, ...select }: Omit<ComponentProps<typeof Openi
       {...select}
       isBusy={isBusy}
       notFoundContent={
-        !options ? '还没有读取成功' : options.length > 0 ? '没有找到，换个词试试' : notFoundContent
+        !options ? '还没有读到' : options.length > 0 ? '没有找到，换个词试试' : notFoundContent
       }
     />
   );

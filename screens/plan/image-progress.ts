@@ -115,7 +115,7 @@ export function imageProgress(product: Product): ImageProgress | undefined {
     };
   const text =
     (status === 'paused' && '做图已暂停，做好的图片都保留着') ||
-    (status === 'uncertain' && '有请求的结果未知，可能已经扣费。请到“商品图片”核对') ||
+    (status === 'uncertain' && '有图片的结果未知，可能已经扣费。请到“商品图片”核对') ||
     (status === 'manual_review' && `${reason}。请到“商品图片”验收`) ||
     reason;
   const canGoOn = status === 'paused' || status === 'failed';

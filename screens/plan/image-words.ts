@@ -1,4 +1,5 @@
 import { plainPurpose } from '../../contract/drawn-images.ts';
+import type { RuleHit } from '../../contract/forbidden-words.ts';
 import type { ImageSlot } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
 import { wantedParts } from '../../contract/painted-parts.ts';
@@ -6,6 +7,12 @@ import { wantedParts } from '../../contract/painted-parts.ts';
 /** The texts on an image, in one line. */
 export function imageWords({ copy }: ImageSlot): string {
   return linesOf(copy).join(' · ');
+}
+
+/** Where a forbidden word stands. Images are known by their numbers. */
+export function placeOfWord({ field, ref, label }: RuleHit, images: ImageSlot[] = []): string {
+  const number = images.findIndex(({ id }) => id === ref) + 1;
+  return field === 'images' && number > 0 ? `第 ${number} 张图片的文字` : label;
 }
 
 /**

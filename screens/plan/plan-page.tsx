@@ -100,7 +100,7 @@ export function ProductPlanPage({ product, section, picker, leaveGuard, ...props
           {isDeleted ? (
             <EmptyState title="这个商品已经删除" text="请在上面选择另一个商品，或录入新商品资料。" />
           ) : readFailure ? (
-            <FailedState title="商品资料没有读取成功" reason={readFailure} retry={product.read} />
+            <FailedState title="没能读到商品资料" reason={readFailure} retry={product.read} />
           ) : (
             <LoadingState text="正在读取商品资料…" />
           )}
@@ -142,7 +142,7 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
   if (!hasPlan(job) || section === 'plan-check' || isDone)
     return (
       <div className="controls-end">
-        {!hasPlan(job) && !state.work && <span className="hint">约 2 分钟，按模型用量计费</span>}
+        {!hasPlan(job) && !state.work && <span className="hint">约 2 分钟。使用收费模型时，按用量计费</span>}
         <StepButtons
           editor={editor}
           isAlone

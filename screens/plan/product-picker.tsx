@@ -19,9 +19,7 @@ export function ProductPicker({ products, failure, selected, select }: Props) {
       className="plan-products"
       aria-label="选择商品方案"
       placeholder="选择已有商品方案"
-      notFoundContent={
-        products ? '没有找到，换个词试试' : failure ? `商品没有读取成功：${failure}` : '正在读取…'
-      }
+      notFoundContent={products ? '没有找到，换个词试试' : failure ? `没能读到商品：${failure}` : '正在读取…'}
       showSearch={{ optionFilterProp: 'label' }}
       popupMatchSelectWidth={420}
       options={options}

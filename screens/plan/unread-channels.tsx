@@ -4,5 +4,5 @@ import { type ImageChannels, readImageChannels } from './image-source.ts';
 /** Beside the choice that the image channels are for. */
 export function UnreadChannels({ channels: { failure } }: { channels: ImageChannels }) {
   if (!failure) return null;
-  return <FailedNotice inForm title="图片渠道没有读取成功" reason={failure} retry={readImageChannels} />;
+  return <FailedNotice inForm title="没能读到图片渠道" reason={failure} retry={readImageChannels} />;
 }

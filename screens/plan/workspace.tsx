@@ -101,7 +101,7 @@ function NoProducts({ content, failure, read }: ReturnType<typeof usePolled<JobV
   return (
     <section className="panel appears-late">
       {failure ? (
-        <FailedState title="商品方案没有读取成功" reason={failure} retry={read} />
+        <FailedState title="没能读到商品方案" reason={failure} retry={read} />
       ) : (
         <LoadingState text="正在读取商品方案…" />
       )}

@@ -21,7 +21,7 @@ export function ImageRequests({ navigate }: { navigate: Navigate }) {
   return (
     <>
       {content.length > 0 && (names || !reading) && (
-        <Card title="没有结果的图片请求" note={`${content.length} 次`}>
+        <Card title="没有收到的图片" note={`${content.length} 张`}>
           <div className="image-requests">
             {content.map(request => (
               <ImageRequest
@@ -33,7 +33,7 @@ export function ImageRequests({ navigate }: { navigate: Navigate }) {
           </div>
         </Card>
       )}
-      {failure && <FailedNotice title="图片请求的记录暂时没有更新" reason={failure} retry={read} />}
+      {failure && <FailedNotice title="图片的记录暂时没有更新" reason={failure} retry={read} />}
     </>
   );
 }

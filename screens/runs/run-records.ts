@@ -130,7 +130,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
         const rows = [...shownRows, ...next.filter(({ id }) => !ids.has(id))];
         return { rows, hasMore: next.length === PAGE_SIZE };
       },
-      reason => ({ failed: { title: '更多记录没有读取成功', reason, retry: loadMore } }),
+      reason => ({ failed: { title: '没能读到更多记录', reason, retry: loadMore } }),
     );
   }
 

@@ -3,7 +3,7 @@ import { Alert, Typography } from 'antd';
 import { useState } from 'react';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
-import { Card, EmptyState, FailedNotice, NoMatchState, ReadContent, SampleNote } from '../kit/page/index.ts';
+import { Card, EmptyState, FailedNotice, NoMatchState, ReadContent, SampleTag } from '../kit/page/index.ts';
 import { ImageRequests } from './image-requests.tsx';
 import { RunDetailDrawer } from './run-detail-drawer.tsx';
 import { RunFilters } from './run-filters.tsx';
@@ -30,7 +30,14 @@ export function RunRecordsPage({ navigate }: { navigate: Navigate }) {
       <ImageRequests navigate={navigate} />
       <Card
         title="运行记录"
-        note={rows && `${hasMore ? '最近 ' : ''}${rows.length} 次`}
+        note={
+          rows && (
+            <>
+              {hasMore && '最近 '}
+              {rows.length} 次 <SampleTag />
+            </>
+          )
+        }
         actions={
           <ActionButton
             uiRole="functional"
@@ -88,7 +95,6 @@ export function RunRecordsPage({ navigate }: { navigate: Navigate }) {
           />
         )}
         <p className="hint">最新的记录排在最前，并会自动更新。</p>
-        {rows && rows.length > 0 && <SampleNote>这些记录来自示例店铺，商品没有真的上架。</SampleNote>}
       </Card>
       <RunDetailDrawer run={state.detail} storeLabel={storeLabel} close={records.closeDetail} />
     </div>

@@ -22,7 +22,7 @@ export function SettingsRow() {
   const modeId = useId();
   if (!stored.content)
     return stored.failure ? (
-      <FailedNotice inForm title="采集设置没有读取成功" reason={stored.failure} retry={stored.read} />
+      <FailedNotice inForm title="没能读到采集设置" reason={stored.failure} retry={stored.read} />
     ) : (
       <div className="sourcing-settings" />
     );

@@ -1,6 +1,7 @@
 import { Alert, type AlertProps } from 'antd';
 import { leavesDoubt, withoutQuotes } from '../../contract/phrases.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
+import { SampleTag } from '../kit/page/index.ts';
 import { NotItsLinks } from './not-its-links.tsx';
 import type { PendingStart } from './start/protocol.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
@@ -42,7 +43,9 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
       onCancel={() => board.change({ pendingStart: null })}
     >
       <div className="start-dialog">
-        <p>{scopeText(pending)}</p>
+        <p>
+          {scopeText(pending)} <SampleTag />
+        </p>
         <NotItsLinks taskKeys={pending.taskKeys} />
         {running && (
           <Alert

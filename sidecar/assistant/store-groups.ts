@@ -25,7 +25,7 @@ export function proposeGroup(
 ): { text: string; proposal?: Proposal } {
   if (group.length > LONGEST_GROUP) return { text: `分组名称最多 ${LONGEST_GROUP} 个字，请换一个短的。` };
   const all = readStores(records);
-  if (all.length === 0) return { text: '还没有店铺。请先在“店铺管理”里同步店铺。' };
+  if (all.length === 0) return { text: '还没有店铺。请先在“店铺管理”里点“刷新识别”。' };
   const stores = meantStores(whose, all);
   if (stores.length === 0)
     return { text: '没有听懂是哪些店铺。请写店铺编号或全名，例如“ST04的分组改为宠物”。' };

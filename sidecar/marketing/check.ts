@@ -55,7 +55,7 @@ export function checkForm(form: MarketingPlanForm, sidecar: Sidecar): MarketingC
 function saidOnce(found: { name: string; error: string }[]): string[] {
   return [...Map.groupBy(found, ({ error }) => error)].flatMap(([error, alike]) =>
     alike.length > MOST_NAMED
-      ? `${alike[0]?.name} 等 ${alike.length} 件商品：${error}`
+      ? `${alike[0]?.name} 等 ${alike.length} 个商品：${error}`
       : alike.map(({ name }) => `${name}：${error}`),
   );
 }

@@ -99,7 +99,7 @@ test('a plan is checked as its kind of activity needs it', async t => {
         kind: 'full',
         items: Array(4).fill({ ...item, skus: [white, blue].map(sku => ({ ...sku, values: [] })) }),
       },
-      [`${name} 等 4 件商品：请填写优惠`],
+      [`${name} 等 4 个商品：请填写优惠`],
     ],
   );
   let { revision } = plan;

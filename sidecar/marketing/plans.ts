@@ -79,7 +79,7 @@ function savePlan(
   { records }: Sidecar,
 ): MarketingPlan {
   const plan = findPlan(records, id);
-  if (!isForm(form)) throw new PayloadError('方案内容有误，请重新打开方案（form）');
+  if (!isForm(form)) throw new PayloadError('这个方案没有保存，请重新打开方案，再试一次');
   if (revision !== plan.revision) throw revisionConflict();
   if (isDeepStrictEqual(form, plan.form)) return plan;
   const saved = { id, revision: revision + 1, form };

@@ -102,7 +102,8 @@ function run(
   try {
     const command = known.get(type);
     if (!command) throw unknownCommand(type);
-    if (!isRecord(payload)) throw refuse('请求格式有误，请刷新后重试', 'invalid_payload');
+    if (!isRecord(payload))
+      throw refuse('这一步没有完成，请再试一次。仍不成功，请重新打开软件。', 'invalid_payload');
     // All that a command writes before it returns is one transaction. What it writes later needs its own.
     const result: unknown = sidecar.records.change(() => command(payload as never, sidecar));
     return result instanceof Promise ? result.then(successAnswer, failedAnswer) : successAnswer(result);

@@ -272,12 +272,12 @@ async function otherPlan(
       const answer = await ask(record_id, {
         title: '这款货源已有商品方案',
         message: isGenerated(plan)
-          ? `这款已有商品方案《${name}》。${difference}再生成一个会另外产生模型费用。`
-          : `这款已有失败方案《${name}》。${difference}可以打开它继续，也可以另外新建。`,
+          ? `这款已有商品方案“${name}”。${difference}再生成一个，可能再次产生模型费用。`
+          : `这款已有方案“${name}”，但没有生成完。${difference}可以打开它继续，也可以另外新建。`,
         buttons: ['使用已有方案', '仍然新建'],
       });
       if (answer === undefined) throw new Interrupted();
-      return answer === 0 ? { plan_id, failure_reason: `已使用方案《${name}》` } : undefined;
+      return answer === 0 ? { plan_id, failure_reason: `已使用方案“${name}”` } : undefined;
     }
   }
   return undefined;

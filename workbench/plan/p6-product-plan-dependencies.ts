@@ -79,7 +79,7 @@ export function assertCurrent(product: PlannedProduct, plan?: ProductPlan): void
   const image_ids = [...new Set(outdated.map(({ id }) => id))];
   const message =
     reasons.length > 0
-      ? `图片计划已过期，有图片不能自动更新：${reasons.join('；')}`
+      ? `图片规划已过期，有图片不能自动更新：${reasons.join('；')}`
       : `图片计划已过期，请先重新生成受影响图片方案：${image_ids.join('、')}`;
   throw Object.assign(new Refusal(message, { code: OUTDATED }), { image_ids });
 }

@@ -94,7 +94,7 @@ test('a refused text changes nothing', async t => {
     [/标题不符合平台规则/, () => bulk('save', { title: '太短', description: '结实' })],
     [/批量文案命中明确禁止词/, () => bulk('save', { selling_points: point('f1') })],
     [/必须为文字/, () => bulk('save', { description: ['一', '二'] })],
-    [/与商品的SKU一一对应/, () => bulk('save', { description: '结实', sku_copy: [] })],
+    [/和商品的SKU对不上/, () => bulk('save', { description: '结实', sku_copy: [] })],
     [/没有提供/, () => bulk('save', {})],
     [/经营方案已变化/, () => bulk('save', { description: '结实' }, { plan_revision: 7 })],
   ];

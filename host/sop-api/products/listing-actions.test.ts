@@ -89,7 +89,7 @@ test('without a main photo, the seller is told to choose one, not to pay for ano
   await act('confirm');
   for (const action of ['plan_continue', 'image_prepare'])
     await assert.rejects(act(action), {
-      message: '图片计划已过期，有图片不能自动更新：请先选择一张真实产品规划主图',
+      message: '图片规划已过期，有图片不能自动更新：请先选择一张真实产品规划主图',
     });
 });
 

@@ -153,8 +153,8 @@ test('a proposal that cannot be used is refused with the reason, and everything 
   const refused: [RegExp, object][] = [
     [/不存在的已确认事实/, { selling_points: [{ text: '结实', fact_ids: ['unknown'] }] }],
     [/正好 30 个字，现在有 29 个/, { title: '盒'.repeat(29) }],
-    [/与商品的SKU一一对应/, { sku_copy: [row('s1', '白色')] }],
-    [/最多支持125张图片/, { images }],
+    [/和商品的SKU对不上/, { sku_copy: [row('s1', '白色')] }],
+    [/最多支持 125 张图片/, { images }],
     [/完整保留/, { sku_copy: [row('s1', '黑色'), row('s2', '蓝色')] }],
     [/方案需要制作方向/, { direction: '' }],
     [/内容不完整/, { images: [null] }],

@@ -1,6 +1,7 @@
 import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
 import type { CountContract, ImageSlot } from '../../../contract/image-suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
+import { NOT_UNDERSTOOD } from '../../../contract/phrases.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -83,7 +84,7 @@ export function operate(product: PlannedProduct, request: DraftRequest, planning
       return { draft: promoted.image_draft ?? null, operation_plan: promoted };
     }
     default:
-      throw refuse('这一步没有完成，请再试一次。仍不成功，请重新打开软件', 400);
+      throw refuse(NOT_UNDERSTOOD, 400);
   }
 }
 

@@ -146,7 +146,7 @@ test('the banner tells a failure from an outcome that nobody knows, and leaves w
   const cases: [failure: string, alert: string, told?: string][] = [
     ['标题太长', '.ant-alert-error'],
     ['提交超时', '.ant-alert-warning'],
-    ['助手服务退出(代码 1)', '.ant-alert-warning', '软件的后台中途退出'],
+    ['助手服务退出(代码 1)', '.ant-alert-warning', '软件中断过一次'],
   ];
   setActionPage('tasks');
   for (const [failure, alert, told = failure] of cases) {

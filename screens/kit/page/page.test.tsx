@@ -54,7 +54,7 @@ test('a page never takes a read that failed, or is under way, for an empty list'
   await act(async () => root.render(<ShelfPage />));
   shows('正在读取货架…');
   await act(async () => first.reject(new Error('数据库正忙')));
-  shows('货架没有读取成功', '数据库正忙', '重新读取');
+  shows('没能读到货架', '数据库正忙', '重新读取');
 
   answer = async () => [];
   await press('重新读取');
@@ -85,7 +85,7 @@ test('what reads again can have parameters of its own, and never gets the click'
   await act(async () =>
     root.render(
       <>
-        <FailedState title="货架没有读取成功" reason="" retry={retry} />
+        <FailedState title="没能读到货架" reason="" retry={retry} />
         <FailedNotice title="货架没有更新" reason="" retry={retry} />
       </>,
     ),

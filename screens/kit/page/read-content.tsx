@@ -19,7 +19,7 @@ interface Props<T> {
 export function ReadContent<T>({ name, content, failure, read, children }: Props<T>) {
   if (content === null || content === undefined)
     return failure ? (
-      <FailedState title={`${name}没有读取成功`} reason={failure} retry={read} />
+      <FailedState title={`没能读到${name}`} reason={failure} retry={read} />
     ) : (
       <LoadingState text={`正在读取${name}…`} />
     );

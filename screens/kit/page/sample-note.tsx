@@ -2,6 +2,11 @@ import { type ReactNode, useState } from 'react';
 import { useSampleStores } from '../sample-stores.ts';
 import { StatusTag } from '../tones.tsx';
 
+/** Beside the stores in which a product will be published, or has been, while they are only examples. */
+export function SampleTag() {
+  return useSampleStores() && <StatusTag kind="warning" status="示例店铺" />;
+}
+
 /**
  * A line that is there only while the stores are examples. It says what the seller could take for real. Whether it has a
  * place is settled when the page is drawn, so that nothing moves when the sidecar answers later.

@@ -36,8 +36,8 @@ const CUSTOMER_TYPES: { value: MarketingPlanForm['customer_type']; label: string
 ];
 const TIERS: { value: MarketingPlanForm['tiers']; label: string }[] = [
   { value: 1, label: '不分梯度' },
-  { value: 2, label: '2个梯度' },
-  { value: 3, label: '3个梯度' },
+  { value: 2, label: '2 个梯度' },
+  { value: 3, label: '3 个梯度' },
 ];
 
 /** What kind of activity it is, when it runs, and for whom. */

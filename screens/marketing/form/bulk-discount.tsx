@@ -27,7 +27,7 @@ export function BulkDiscount({ form }: { form: MarketingPlanForm }) {
     try {
       plan.patch({ items: applyBulkDiscount(form, bulk) });
       plan.changeBulk({ mode, values: [] });
-      void message.success(`已应用到 ${form.items.length} 件商品`);
+      void message.success(`已应用到 ${form.items.length} 个商品`);
     } catch (failure) {
       tellFailure(failure);
     }

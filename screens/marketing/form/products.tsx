@@ -48,7 +48,7 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
   const choice: ActionButtonProps = {
     uiRole: 'add',
     disabled: !stores,
-    disabledReason: '店铺还没有读取成功，请看上方的提示',
+    disabledReason: '还没有读到店铺，请看上方的提示',
     onClick: chooseProducts,
   };
   const tiers = tierCount(form);
@@ -114,7 +114,7 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
     <Card
       className="discounted"
       title="参加商品"
-      note={`${storeCount} 家店铺 · ${items.length} 件`}
+      note={`${storeCount} 家店铺 · ${items.length} 个商品`}
       actions={
         <ActionButton size="small" {...choice}>
           选择商品

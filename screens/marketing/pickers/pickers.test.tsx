@@ -144,7 +144,7 @@ test('the table only shows products of the store that is open', async () => {
   answers.get('b')?.(catalogOf('a'));
   await settle();
   assert.doesNotMatch(text(), /马克杯/);
-  assert.match(text(), /商品没有读取成功/);
+  assert.match(text(), /没能读到商品/);
   await click('重新读取');
   answers.get('b')?.(catalogOf('b'));
   await settle();

@@ -40,7 +40,7 @@ export function MarketingProductPicker({ stores, form, onCancel, onOk }: Props) 
         {store ? (
           <StoreProducts key={store.record_id} {...{ store, form, picked }} pick={setPicked} />
         ) : (
-          <EmptyState title="还没有店铺" text="请先在“店铺管理”中添加店铺。" />
+          <EmptyState title="还没有店铺" text="请先在飞书店铺表中添加，再到“店铺管理”点“刷新识别”。" />
         )}
         <PickedProducts {...{ stores, picked }} />
       </div>

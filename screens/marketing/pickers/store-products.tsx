@@ -10,7 +10,7 @@ import { amountText } from '../../../contract/money.ts';
 import { type StoreRecord, storeLabel } from '../../../contract/stores.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { ListTime } from '../../kit/list-time.tsx';
-import { EmptyState, NoMatchState, ReadContent } from '../../kit/page/index.ts';
+import { EmptyState, FailedState, NoMatchState, ReadContent } from '../../kit/page/index.ts';
 import { newMarketingItem } from '../items.ts';
 import { matchesProductQuery } from './matches-product-query.ts';
 import { useCatalog } from './use-catalog.ts';
@@ -105,7 +105,7 @@ export function StoreProducts({ store, form, picked, pick }: Props) {
                   }}
                 />
               ) : (
-                <NothingFound catalog={catalog} resetFilter={() => setQuery('')} />
+                <NothingFound catalog={catalog} read={read} resetFilter={() => setQuery('')} />
               )}
             </>
           )}
@@ -115,12 +115,18 @@ export function StoreProducts({ store, form, picked, pick }: Props) {
   );
 }
 
-function NothingFound({ catalog, resetFilter }: { catalog: MarketingCatalog; resetFilter(): void }) {
+interface NothingFoundProps {
+  catalog: MarketingCatalog;
+  read(): unknown;
+  resetFilter(): void;
+}
+
+function NothingFound({ catalog, read, resetFilter }: NothingFoundProps) {
   if (catalog.items.length > 0) return <NoMatchState title="没有符合条件的商品" resetFilter={resetFilter} />;
   return catalog.records_read ? (
     <EmptyState title="这家店铺还没有商品" text="商品上架后会显示在这里。" />
   ) : (
-    <EmptyState title="没有读到这家店铺的商品" text="任务记录未取得，请稍后再打开。" />
+    <FailedState title="没能读到这家店铺的商品" reason="暂时读不到上架记录。" retry={read} />
   );
 }
 

@@ -96,5 +96,5 @@ function pageOf(task: MarketingTask | null, tasks: readonly MarketingTask[]): nu
 
 function scopeText({ stores }: Partial<MarketingTask>): string {
   if (!stores?.length) return '—';
-  return `${stores.length} 家店铺 · ${stores.reduce((sum, { count }) => sum + count, 0)} 件`;
+  return `${stores.length} 家店铺 · ${stores.reduce((sum, { count }) => sum + count, 0)} 个商品`;
 }

@@ -38,7 +38,7 @@ export function TaskDetails({ task }: { task: Pick<MarketingTask, 'id'> & Partia
       ))}
       {stores?.map(({ store_id, store_name, count, status, message }) => (
         <div key={store_id}>
-          {`${store_name} · ${count} 件商品 `}
+          {`${store_name} · ${count} 个商品 `}
           <StatusTag
             kind={statusTone(status)}
             status={[status, message && redactSecrets(message)].filter(Boolean).join('：')}

@@ -57,7 +57,7 @@ test('a task stands open after the hand-over, is followed to its end, and never 
   tasks = [TASK, ...tasks];
   await act(async () => plan.change({ task: TASK }));
   await settle();
-  assert.match(text('.marketing-task'), /MT-1.*暖屿家居 · 2 件商品 执行中.*123待执行/);
+  assert.match(text('.marketing-task'), /MT-1.*暖屿家居 · 2 个商品 执行中.*123待执行/);
 
   tasks = [UNCLEAR, ...tasks.slice(1)];
   await pass(2000);

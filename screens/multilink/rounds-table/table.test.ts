@@ -131,7 +131,7 @@ test('what nobody knows is settled until the list knows it, also when the answer
   table.change({ settling: { plan_id: 'mug', execution_id: 'a' } });
   answers.v2_task_reconcile = [lose, lose];
   const found = { task_id: 't', execution_id: 'a', outcome: '失败', goods_id: '', note: '没有' } as const;
-  assert.match(await table.settle(found), /是否已保存还未知/);
+  assert.match(await table.settle(found), /结果未知。请再保存/);
   assert.ok(table.state().settling);
   rows = inStore({ ...unclear, state: 'failed' });
   await table.settle(found);

@@ -127,7 +127,7 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
     );
 
   const costs = isDrawn
-    ? ['用商品照片绘制', '检查图片按模型用量计费']
+    ? ['用商品照片绘制', '使用收费模型时，检查按用量计费']
     : [
         painted &&
           (hasPainted ? `画过的没有变化就沿用，最多付费 ${paid[1]} 次` : `付费 ${rangeText(paid)} 次`),
@@ -187,7 +187,7 @@ function obstacleTo(editor: Editor, channel: Maker | undefined): string {
   if (images.every(isWaiting)) return '每张图片都缺资料，请先补齐';
   // Only designed images don't need each other.
   if (!areDesigned(suite) && images.some(isWaiting)) return '有图片缺资料，请先补齐';
-  if (!channel) return channels.failure ? '图片渠道没有读取成功' : '请先选择图片渠道';
+  if (!channel) return channels.failure ? '没能读到图片渠道' : '请先选择图片渠道';
   if (!isOrderCurrent(state)) {
     // The seller has to say this before images are ordered.
     if (!categoryNames(job.form).every(Boolean)) return '请先选择完整的三级类目';

@@ -9,6 +9,7 @@ import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { NO_LIMIT, READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
 import { imageOrder } from '../image-source.ts';
+import { placeOfWord } from '../image-words.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { failureOutcome } from '../open-product/outcomes.ts';
 import { DESIGNED, draftContent, SUITE_PLACE, saveDraft } from './edited-draft.ts';
@@ -90,9 +91,11 @@ async function confirmWords(product: OpenProduct): Promise<string[] | undefined>
   const { words_to_confirm: words } = read;
   const ids = words.map(({ id }) => id);
   if (words.length === 0) return ids;
+  const { job } = product.state();
+  const { images } = job ? plannedImages(job) : {};
   const agreed = await ask({
     title: `有 ${words.length} 处违禁词`,
-    content: words.map(({ label, word, text }) => `${label}：“${word}”（${text}）`).join('\n'),
+    content: words.map(hit => `${placeOfWord(hit, images)}：“${hit.word}”（${hit.text}）`).join('\n'),
     okText: '仍然使用',
     cancelText: '返回修改',
   });

@@ -89,7 +89,7 @@ function PlanPicker({ origin, choose, disabled }: PickerProps) {
         />
       </div>
       {failure && (
-        <FailedNotice title="图片规划没有读取成功" reason={failure} retry={read} reading={reading} inForm />
+        <FailedNotice title="没能读到图片规划" reason={failure} retry={read} reading={reading} inForm />
       )}
     </>
   );

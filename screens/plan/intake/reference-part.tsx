@@ -22,10 +22,10 @@ const COLUMNS: TableColumnsType<ReferenceSpecification> = [
       values.map(({ name, value }) => `${name}：${value}`).join('，') || skuLabel({}),
   },
   {
-    title: '参考价',
+    title: '参考价（元）',
     dataIndex: 'reference_price_yuan',
     align: 'right',
-    render: yuan => (Number.isFinite(yuan) ? `¥${yuan.toFixed(2)}` : '—'),
+    render: yuan => (Number.isFinite(yuan) ? yuan.toFixed(2) : '—'),
   },
 ];
 

@@ -64,7 +64,7 @@ export function TemplateField({ intake, state, disabled }: Props) {
       {failures.template && (
         <div className="intake-head">
           <p className="intake-failure" role="alert">
-            {unread && `“${unread.name}”没有读取成功：`}
+            {unread && `没能读到“${unread.name}”：`}
             {failures.template}
           </p>
           {unread && (

@@ -370,7 +370,7 @@ test('a product whose record was created, or is being created, is closed, althou
     [{ record_id: 'rec1' }, /已经提交上架/],
     [{ commit_started: true, in_work: true }, /正在创建商品记录/],
     [{ state: 'bind_pending', in_work: true }, /正在创建商品记录/],
-    [{ state: 'bind_pending', in_work: undefined }, /还未知，核对后/],
+    [{ state: 'bind_pending', in_work: undefined }, /结果未知：商品记录可能已经创建/],
   ];
   for (const [progress, reason] of cases) {
     stored = { ...stored, ...progress };

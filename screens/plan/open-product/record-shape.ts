@@ -1,5 +1,6 @@
 import type { JobView } from '../../../contract/listing-jobs.ts';
 import { isRecord } from '../../../contract/payload.ts';
+import { fieldLabel } from '../../kit/labels.ts';
 import type { PlannedJob } from './state.ts';
 
 const FORM_TEXTS = ['category1', 'category2', 'category3', 'spec1', 'spec2', 'title'] as const;
@@ -11,8 +12,8 @@ export function productPlanRecordOk(job: JobView): PlannedJob {
   if (!isRecord(form) || !isRecord(preparation)) throw new Error('商品资料结构不完整');
   const skus = form.skus ?? [];
   const attributes = form.attributes ?? [];
-  if (!isRowList(skus)) throw new Error('SKU列表格式不正确');
-  if (!isRowList(attributes)) throw new Error('商品属性列表格式不正确');
+  if (!isRowList(skus)) throw new Error('商品资料里的SKU不完整');
+  if (!isRowList(attributes)) throw new Error('商品资料里的属性不完整');
   return {
     ...job,
     form: { ...form, ...texts(form, FORM_TEXTS), skus, attributes },
@@ -37,7 +38,7 @@ function texts<Fields extends object, Name extends keyof Fields & string>(
   return Object.fromEntries(
     names.map(name => {
       const text = record[name] ?? '';
-      if (typeof text !== 'string') throw new Error(`商品资料的内容格式不正确：${name}`);
+      if (typeof text !== 'string') throw new Error(`商品资料里的${fieldLabel(name)}不完整`);
       return [name, text];
     }),
   );

@@ -81,7 +81,7 @@ export function PlanEditorDrawer({ way, ...opened }: Props) {
         </ClosedReasonContext>
       )}
       {!editor && readFailure && (
-        <FailedState title="商品资料没有读取成功" reason={readFailure} retry={product.read} />
+        <FailedState title="没能读到商品资料" reason={readFailure} retry={product.read} />
       )}
       {!editor && !readFailure && <LoadingState text="正在读取商品资料…" />}
     </Drawer>

@@ -24,7 +24,7 @@ interface NamedStep {
 type Step = Omit<NamedStep, 'name'>;
 
 /** What the seller does when nobody knows whether a step was done. */
-const LOOK_FIRST = '请到商品填写页的“高级/恢复操作”里核对，再继续上架。';
+const LOOK_FIRST = '请到商品填写页，打开底部的总览，在“高级/恢复操作”里核对。';
 
 const LOOK = { label: '去核对', page: 'builder' } as const;
 const MEND = { label: '去修改', page: 'builder' } as const;

@@ -23,7 +23,7 @@ export function storeVerdict({ form, preparation }: PlannedJob): StoreVerdict {
 }
 
 export function verifyStore(product: OpenProduct) {
-  const options = { place: PLAN_PLACE, work: '正在核实店铺' };
+  const options = { place: PLAN_PLACE, work: '正在核对店铺要求' };
   return product.act('sop.preparation_verify_store', {}, options);
 }
 

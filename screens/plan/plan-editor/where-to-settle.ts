@@ -18,8 +18,8 @@ export const FIELDS = {
   hits: 'plan-editor-hits',
 } as const;
 
-const CHOOSE_STORE: WayOut = { label: '选择店铺', part: 'check', field: FIELDS.stores };
-const CHOOSE_CATEGORY: WayOut = { label: '去选类目', page: 'plan-basic' };
+export const CHOOSE_STORE: WayOut = { label: '选择店铺', part: 'check', field: FIELDS.stores };
+export const CHOOSE_CATEGORY: WayOut = { label: '去选类目', page: 'plan-basic' };
 const READ_RULES: WayOut = { label: '读取规则', action: 'read_rules' };
 const SET_POLICY: WayOut = { label: '去设置', part: 'check' };
 

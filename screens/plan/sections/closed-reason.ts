@@ -8,7 +8,7 @@ const CLOSED: Partial<Record<JobState, string>> = {
   bind_ready:
     '商品已用来生成多个链接，资料不能再修改。要改动后再上架，请在“商品填写”里选中它，再复制为新商品',
   needs_reconcile: '上架结果待核对，核对后才能修改资料',
-  bind_pending: '商品记录有没有创建成功还未知，核对后才能修改资料',
+  bind_pending: '结果未知：商品记录可能已经创建。请先到“商品填写”核对，再修改资料',
 };
 const BUSY = '商品正在处理，暂时不能修改资料';
 

@@ -21,7 +21,7 @@ export async function openConflictDialog(conflicts: SharedDataConflict[] | undef
 export function SharedDataConflictList({ conflicts = [] }: { conflicts?: SharedDataConflict[] }) {
   return (
     <div className="conflict-list">
-      <p>以下资料在多处保存的内容不同，系统没有替你选择。请核对后在对应位置改成一致。</p>
+      <p>同一项资料在几个地方不一样，软件没有替你选择。请核对后，在原处改成一致。</p>
       {conflicts.map(conflict => (
         <RegionErrorBoundary
           key={`${conflict.kind}|${conflict.subject}|${conflict.places}`}

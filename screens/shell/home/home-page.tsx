@@ -96,7 +96,7 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
         <section className="panel run-counters-unread">
           {failure ? (
             <Suspense>
-              <FailedState title="运行记录没有读取成功" reason={failure} retry={read} />
+              <FailedState title="没能读到运行记录" reason={failure} retry={read} />
             </Suspense>
           ) : (
             <LoadingState text="正在读取运行记录…" />

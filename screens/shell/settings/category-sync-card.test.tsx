@@ -33,12 +33,12 @@ test('one status read at a time, unless it is lost, and none takes back the resu
   await sync();
   await answer(1, { phase: 'running', running: true, message: '正在同步', data: { version: 'B', count: 2 } });
   await answer(0, { phase: 'idle', running: false, message: '', data: { version: 'A', count: 1 } });
-  assert.match(shown(), /类目版本：B · 2 条/);
+  assert.match(shown(), /类目版本：B · 2 个类目/);
   assert.match(shown(), /正在同步/);
 
   await tick();
   await act(async () => requests[2]?.reply.reject(new Error('连接中断 token=abc')));
-  assert.match(shown(), /B · 2 条.*连接中断 token=\[已隐藏\]/);
+  assert.match(shown(), /B · 2 个类目.*连接中断 token=\[已隐藏\]/);
   await tick();
   assert.deepEqual(
     requests.map(({ type }) => type),
@@ -47,7 +47,7 @@ test('one status read at a time, unless it is lost, and none takes back the resu
 
   for (let waited = 0; waited < 9; waited += 1) await tick();
   await answer(4, { phase: 'idle', running: false, message: '', data: { version: 'C', count: 3 } });
-  assert.match(shown(), /C · 3 条/);
+  assert.match(shown(), /C · 3 个类目/);
 
   await sync();
   await act(async () => requests[5]?.reply.reject(new Error('平台没有答复')));

@@ -41,7 +41,7 @@ export function CategorySyncCard() {
       note={
         <>
           类目版本：
-          {status && `${data?.version || '尚未同步'} · ${data?.count ?? 0} 条`}
+          {status && `${data?.version || '尚未同步'} · ${data?.count ?? 0} 个类目`}
           {!status && (failure === undefined ? '正在读取…' : '—')}
           {news && !needsSeller && ` · ${news}`}
         </>

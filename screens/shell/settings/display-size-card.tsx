@@ -89,7 +89,7 @@ export function DisplaySizeCard() {
       </div>
       {failure?.command.action === 'get' && (
         <FailedNotice
-          title="显示大小没有读取成功"
+          title="没能读到显示大小"
           reason={failure.reason}
           retry={() => void send(failure.command)}
         />

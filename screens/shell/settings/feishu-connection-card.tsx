@@ -84,13 +84,7 @@ export function FeishuConnectionCard({ unconnected, tablesRead }: Props) {
       }
     >
       {failure !== undefined && (
-        <FailedNotice
-          inForm
-          title="已保存的连接没有读取成功"
-          reason={failure}
-          retry={read}
-          reading={reading}
-        />
+        <FailedNotice inForm title="没能读到已保存的连接" reason={failure} retry={read} reading={reading} />
       )}
       {open && (
         <div ref={form} className="connection-form">

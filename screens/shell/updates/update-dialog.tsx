@@ -111,7 +111,7 @@ function explain(phase: UpdatePhase, step: Step | null): string {
     return '正在等待进行中的工作结束，随后软件会自动退出并安装，请稍候。';
   if (step === 'downloading')
     return '下载完成后会自动退出并安装。现在不想安装，可以点“稍后更新”，下载会继续。';
-  if (phase === 'error') return '更新没有完成。可以先关闭这个提示，再到“版本与更新”里重新检查。';
+  if (phase === 'error') return '更新没有完成。可以先关闭这个提示，再到“版本与更新”点“检查更新”。';
   if (phase === 'downloaded')
     return '新版本已经下载好。安装时软件会退出，装好后自动重新打开，请先保存正在填写的内容。';
   return '下载完成后，软件会退出并安装，装好后自动重新打开。请先保存正在填写的内容。';

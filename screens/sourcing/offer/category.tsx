@@ -86,7 +86,7 @@ function Steps({ names, take }: { names: string[]; take(names: string[]): void }
         <FailedNotice
           inForm
           retryText="重试"
-          title="类目没有读取成功"
+          title="没能读到类目"
           reason={failure}
           reading={reading}
           retry={read}

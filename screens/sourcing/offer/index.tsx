@@ -149,7 +149,7 @@ function hintFor(status: RecordState | undefined, hasLostPictures: boolean): str
   if (status === 'queued') return '已在排队，会按这里的内容生成。';
   if (status === 'needs_review') return '重新生成可能再次产生模型费用。';
   if (hasLostPictures) return '图片都没有下载成功。建议跳过，稍后重新采集。';
-  return '约需两分钟。使用收费模型时，按用量计费。';
+  return '约 2 分钟。使用收费模型时，按用量计费。';
 }
 
 function Footer({

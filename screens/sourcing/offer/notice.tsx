@@ -48,7 +48,7 @@ function noticeFor({
       : {
           type: 'warning',
           title: '结果需要核对',
-          description: `${reason} 请到“商品方案”查找同名商品，没有再重新生成。`,
+          description: `${reason} 请到“商品方案”找同名商品，找不到再重新生成。`,
         };
   }
   if (record && isClosed({ record }))
@@ -61,7 +61,7 @@ function noticeFor({
     const reasons = reduction_suggestions.map(({ reason }) => reason);
     return {
       type: 'warning',
-      title: `最多 ${sku_limit} 个SKU，还需要移出 ${active_sku_count - sku_limit} 个 SKU`,
+      title: `最多 ${sku_limit} 个SKU，还需要移出 ${active_sku_count - sku_limit} 个`,
       description: reasons.length > 0 && `建议：${firstOf(reasons)}`,
     };
   }

@@ -59,7 +59,8 @@ function copyStage({ copy_info, copy_skills, operation_plan: plan = {} }: Prepar
 function copyStep({ copy_info }: PreparationRecord): string {
   if (copy_info?.completed) return '请先改掉方案文案里的违禁词';
   const [item] = copy_info?.blocking_items ?? [];
-  return item ? `${item.user_action}：${item.reason}` : '请先生成并采用商品文案';
+  // The page of the texts says beside each of them what is wrong with it.
+  return item?.user_action ?? '请先生成并采用商品文案';
 }
 
 function imageStage(preparation: PreparationRecord, { plan, output }: Partial<ImageLayers>): PlanStage {

@@ -26,6 +26,7 @@ type Adopted<Skill extends CopySkill> = NonNullable<Entry<Skill>['adopted']>;
 export const SYSTEM_SOURCE = 'system_default';
 
 const RECOMMENDED_POINTS = 6;
+const FORBIDDEN_WORD = 'copy_advertising_blocker';
 
 const LABELS: Record<RuleHit['field'], string> = {
   title: '平台标题',
@@ -83,7 +84,7 @@ export function copyInfo(preparation: PreparationRecord, form: DraftForm = {}): 
       const { reason } = skills[skill] ?? {};
       return reason ? blockingItem(faultCode(skill, copy_skills[skill]), skill, reason) : [];
     }),
-    ...blocking.map(hit => blockingItem('copy_advertising_blocker', hit.field, reasonOf(hit))),
+    ...blocking.map(hit => blockingItem(FORBIDDEN_WORD, hit.field, reasonOf(hit))),
   ];
   return {
     version: 1,
@@ -157,7 +158,12 @@ function faultCode(skill: CopySkill, { invalidated, adopted }: Partial<Entry<Cop
 }
 
 function blockingItem(code: string, field: RuleHit['field'], reason: string): BlockingItem {
-  return { code, section: 'copy', field, reason, user_action: `请补充或修改${LABELS[field]}` };
+  const name = LABELS[field];
+  const user_action =
+    (code.endsWith('_missing') && `请先采用${name}`) ||
+    (code === FORBIDDEN_WORD && `请先改掉${name}里的违禁词`) ||
+    `请补充或修改${name}`;
+  return { code, section: 'copy', field, reason, user_action };
 }
 
 function reasonOf({ label, word }: RuleHit): string {
@@ -180,6 +186,6 @@ function factConflicts({ copy_skills, sku_copy }: PreparationRecord, form: Draft
 function fewPoints({ selling_points }: CopySkills): CopyWarning[] {
   const { length = 0 } = selling_points?.adopted?.value ?? [];
   if (length === 0 || length >= RECOMMENDED_POINTS) return [];
-  const reason = `已采用的核心卖点不足${RECOMMENDED_POINTS}条，建议补充`;
+  const reason = `卖点不到 ${RECOMMENDED_POINTS} 条，建议再补几条`;
   return [{ code: 'selling_points_below_recommendation', reason }];
 }

@@ -9,7 +9,7 @@ const LONGEST_DESCRIPTION = 20_000;
 
 /** Each skill with what its text must be like, and the refusal of any other value. */
 const FORMS: Record<CopySkill, [fits: (value: unknown) => boolean, refusal: string]> = {
-  title: [isFilled, '标题不能为空，且必须是文字'],
+  title: [isFilled, '标题不能为空'],
   selling_points: [listOf(point => isText(point.text) && hasFactIds(point)), '卖点候选格式无效'],
   sku_copy: [
     listOf(row => [row.id, row.value1, row.value2].every(isText) && hasFactIds(row)),

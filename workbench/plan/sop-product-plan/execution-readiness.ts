@@ -65,7 +65,7 @@ function titlePoint({ title = '', title_decision }: ProductPlan): Point {
 
 function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
   const { sku_plan } = plan;
-  if (!sku_plan) return [['sku_plan_missing', 'sku_plan', '缺少完整SKU方案', '重新生成SKU方案']];
+  if (!sku_plan) return [['sku_plan_missing', 'sku_plan', '缺少完整SKU方案', '点“更新SKU规格方案”']];
   const { dimensions = [], combinations = [] } = sku_plan;
   const needed: Needed = {
     // Without the names of the specs, the plan has no texts of the SKUs, whatever they say.
@@ -80,7 +80,7 @@ function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
       'spec_names_missing',
       'dimensions',
       !needed.specs && !product.form.spec1 && '还没有选择规格名称',
-      '选择规格名称，再刷新SKU方案',
+      '选择规格名称，再点“更新SKU规格方案”',
     ],
     [
       'sku_fields_incomplete',
@@ -88,7 +88,7 @@ function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
       incomplete
         ? `SKU“${incomplete.sale_content || incomplete.sku_code}”缺少${missingIn(incomplete, needed).join('、')}`
         : combinations.length === 0 && '方案里还没有SKU',
-      '补齐这些SKU的资料，再刷新SKU方案',
+      '补齐这些SKU的资料，再点“更新SKU规格方案”',
     ],
   ];
 }
@@ -99,7 +99,7 @@ export function skuPlanPoint(refusal: string | undefined): Point {
     'sku_plan_invalid',
     'sku_plan',
     refusal && sellerText(refusal),
-    '先核对商品的SKU和规格，再刷新SKU方案',
+    '先核对商品的SKU和规格，再点“更新SKU规格方案”',
   ];
 }
 

@@ -20,7 +20,7 @@ type Scanned = Pick<RuleHit, 'field' | 'ref' | 'label'> & { value: unknown };
 /** The rule words that came with a proposal. Nothing in them is trusted. */
 export function ruleWords(value: unknown): RuleWords {
   if (!isRecord(value))
-    return { banned: [], illegal: [], scope: [], notice: '没有收到平台禁用词，只检查了广告法禁用的词' };
+    return { banned: [], illegal: [], scope: [], notice: '没有收到平台的违禁词，只检查了广告法禁用的词' };
   const words = (list: unknown) =>
     asList(list)
       .filter(isFilled)

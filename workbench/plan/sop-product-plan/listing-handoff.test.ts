@@ -68,7 +68,7 @@ test('no listing is made of a plan that is not the one that was adopted for this
     [/先采用/, { preparation: { operation_plan: {} } }],
     [/在商品方案里继续/, { version: { product_plan_only: undefined } }],
     [/只采用了方案的图片/, { version: { freeze_mode: 'image_only' } }],
-    [/另一个商品草稿/, { version: { builder_id: 'b2' } }],
+    [/另一份填写记录/, { version: { builder_id: 'b2' } }],
     [/逐张验收/, { version: { listing_draft: undefined }, completion: NO_IMAGES }],
     [/^商品方案内容与冻结版本不一致，请重新核对$/, { adopted: { direction: '家用' } }],
     [/标题或SKU和已采用的方案不同/, { form: { title: '收纳箱' } }],

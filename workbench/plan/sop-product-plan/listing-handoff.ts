@@ -23,7 +23,7 @@ export function listingHandoffStatus(
   if (!adopted || !version?.id || !version.builder_snapshot) return notReady('先采用当前商品方案');
   if (!version.product_plan_only) return notReady('这个方案已连同店铺一起采用，请在商品方案里继续上架');
   if (version.freeze_mode === 'image_only') return notReady('目前只采用了方案的图片，请再采用整个商品方案');
-  if (version.builder_id !== builderId) return notReady('方案属于另一个商品草稿，请从商品方案重新开始上架');
+  if (version.builder_id !== builderId) return notReady('方案属于另一份填写记录，请从“商品方案”重新开始上架');
 
   const isForListing = version.listing_draft || listing_task_draft?.frozen_version_id === version.id;
   const missing = blocking_items.join('；');

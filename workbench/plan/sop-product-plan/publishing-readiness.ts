@@ -7,9 +7,7 @@ const MOST_ATTEMPTS = 3;
 /** What the seller has left open about how the plan is published, and tried again after a failure. */
 export function policyPoints(policy: ExecutionPolicy | null): Point[] {
   if (!policy)
-    return [
-      ['execution_policy_missing', 'execution_policy', '还没有设置采用后的执行方式', '设置并保存执行方式'],
-    ];
+    return [['execution_policy_missing', 'execution_policy', '还没有选择上架方式', '选择上架方式']];
   const {
     publish_mode = '',
     auto_task_generation,
@@ -31,7 +29,7 @@ export function policyPoints(policy: ExecutionPolicy | null): Point[] {
     [
       'task_generation_invalid',
       'auto_task_generation',
-      typeof auto_task_generation !== 'boolean' && '是否生成上架任务未明确',
+      typeof auto_task_generation !== 'boolean' && '还没有选择是否自动建上架任务',
       '明确采用后是否继续生成上架任务',
     ],
     [
@@ -39,13 +37,13 @@ export function policyPoints(policy: ExecutionPolicy | null): Point[] {
       'retry_policy',
       !(Number.isInteger(attempts) && attempts >= 0 && attempts <= MOST_ATTEMPTS) &&
         '重试次数未明确或超出允许范围',
-      `把重试次数设为0至${MOST_ATTEMPTS}次`,
+      `把重试次数设为 0 至 ${MOST_ATTEMPTS} 次`,
     ],
     ['inventory_policy_invalid', 'inventory_policy', !hasStock && '库存来源未明确', '选择库存从哪里来'],
     [
       'exception_policy_invalid',
       'exception_policy',
-      exception_policy?.mode !== 'pause_for_review' && '出现异常时怎么处理未明确',
+      exception_policy?.mode !== 'pause_for_review' && '还没有选择出错时怎么处理',
       '设置异常时暂停并人工核对',
     ],
   ];

@@ -122,15 +122,15 @@ export function checkSellingPoints({ selling_points }: ProductPlan, known: Reado
 
 function checkImageList({ images }: ProductPlan, isOpen: boolean): void {
   if (!Array.isArray(images) || (images.length === 0 && !isOpen))
-    throw refuse('方案里还没有图片，请重新生成图片方案');
+    throw refuse('方案里还没有图片，请重新生成方案');
   if (new Set(images.map(image => image?.id)).size < images.length)
-    throw refuse('图片方案里有编号重复的图片，请重新生成图片方案');
+    throw refuse('方案里有重复的图片，请重新生成方案');
 }
 
 function checkSkuImages({ images = [] }: ProductPlan, { skus }: ImageContext): void {
   const shown = new Set(images.filter(({ kind }) => kind === 'sku').flatMap(({ sku_ids }) => sku_ids));
   const missing = skus.find(({ id }) => !shown.has(id));
-  if (missing) throw refuse(`SKU“${skuLabel(missing)}”还没有SKU图，请重新生成整个方案`);
+  if (missing) throw refuse(`SKU“${skuLabel(missing)}”还没有SKU图，请重新生成方案`);
 }
 
 /** One row for each SKU. Prices and stocks are the seller's, so a row has nothing but texts. */

@@ -49,7 +49,7 @@ export function takePlannedRows(
     for (const dimension of DIMENSIONS) {
       const value = planned.get(row.id)?.[dimension];
       if (!isSpecValue(value))
-        throw refuse(`规格文案每项最多${LONGEST_SPEC_VALUE}个字，不能换行或使用表情符号`);
+        throw refuse(`规格文案每项最多 ${LONGEST_SPEC_VALUE} 个字，不能换行或使用表情符号`);
       const original = originals[row.id]?.[dimension] ?? '';
       const added = wordsBeside(original, value);
       if (added === undefined) throw refuse(ORIGINAL_LOST);
@@ -76,7 +76,7 @@ function readPlannedRows(given: unknown, rows: readonly SkuCopyRow[]): Map<strin
   }
   const complete =
     Array.isArray(given) && given.length === rows.length && rows.every(({ id }) => planned.has(id));
-  if (!complete) throw refuse('规格文案必须与商品的SKU一一对应，请刷新后重试');
+  if (!complete) throw refuse('规格文案和商品的SKU对不上。请重新打开这个商品，再试一次');
   return planned;
 }
 

@@ -25,7 +25,7 @@ const FINDINGS: Record<Settlement, [finding: string, consequence: string, button
     '已付的费用不会退回。放弃后可以重新制作，会再付费 1 次。',
     '放弃这次结果',
   ],
-  review_again: ['再检查一次', '图片不会重新制作，检查另按模型用量计费。', '允许再检查'],
+  review_again: ['再检查一次', '图片不会重新制作。使用收费模型时，检查按用量计费。', '允许再检查'],
 };
 
 /** A call that only the seller can settle: they may find out more than the program. Each finding has its own way on. */

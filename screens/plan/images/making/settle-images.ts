@@ -9,7 +9,7 @@ import { readPlans } from '../production.ts';
 import { placeOf, takeStep } from '../steps.ts';
 
 /** Copying many images takes long on some computers. The next click then waits for the same work. */
-const ACCEPTANCE_LIMIT = { ...STEP_LIMIT, unanswered: '软件没有回应，图片是否已放进商品还未知' };
+const ACCEPTANCE_LIMIT = { ...STEP_LIMIT, unanswered: '软件没有回应，结果未知：图片可能已经放进商品' };
 
 /** Puts the finished images into the listing. `texts` are only needed when nobody has designed them. */
 export function acceptImages(

@@ -38,7 +38,7 @@ export function OneClickImages({ editor }: { editor: Editor }) {
       }
     >
       {!set && readFailure && (
-        <FailedNotice inForm title="一键主图没有读取成功" reason={readFailure} retry={own.read} />
+        <FailedNotice inForm title="没能读到一键主图" reason={readFailure} retry={own.read} />
       )}
       {shared && isOneclickOpen(state) && (
         <BarPlace value={FOCUS_PLACE}>

@@ -15,7 +15,7 @@ const DOMAIN_NAMES: Record<StyleDomain, string> = {
 /** What the images follow, in a few words. */
 export function styleNote({ reference_mode, style_references }: ImageDraft): string {
   const photos = new Set(STYLE_DOMAINS.flatMap(domain => style_references[domain].asset_ids));
-  return reference_mode === 'reference' && photos.size > 0 ? `${photos.size}张参考图` : '系统默认';
+  return reference_mode === 'reference' && photos.size > 0 ? `${photos.size} 张参考图` : '系统默认';
 }
 
 /** The photos whose style the images follow, for each kind of image. */
@@ -83,7 +83,7 @@ export function StyleReferences({ product, draft, photos = [], editable }: Suite
             return (
               <section key={domain} aria-label={name}>
                 <h3>
-                  {name} <small>{asset_ids.length}张</small>
+                  {name} <small>{asset_ids.length} 张</small>
                 </h3>
                 <Select
                   mode="multiple"

@@ -88,7 +88,7 @@ async function planAnew(product: OpenProduct, isDrawn: boolean): Promise<void> {
       ...(isDrawn ? ['它们由图片渠道制作，开始前会先问费用。'] : []),
       '你改过的文字、备注、照片和顺序会丢失。',
     ].join('\n'),
-    okText: '重新规划',
+    okText: isDrawn ? '改由AI制作' : '重新规划',
     cancelText: '返回',
     danger: true,
   });

@@ -130,7 +130,7 @@ const USES: { name: string; placeholder: string; roles: [usual: PhotoRole, ...Ph
     placeholder: '选择正面、背面或侧面辅助素材',
     roles: ['product_front', 'product_back', 'product_side'],
   },
-  { name: '细节素材集合', placeholder: '选择拍细节的素材', roles: ['product_detail'] },
+  { name: '细节素材集合', placeholder: '选择拍细节的照片', roles: ['product_detail'] },
 ];
 
 /** The same, for several photos at once. */

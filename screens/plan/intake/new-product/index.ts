@@ -58,7 +58,7 @@ export interface NewProduct extends Followed<NewProductState>, Guarded {
   leaveGeneration(navigate: Navigate): Promise<void>;
 }
 
-const IN_DOUBT = '软件没有回应，商品是否已创建还未知。请再试一次，不会重复创建。';
+const IN_DOUBT = '软件没有回应，结果未知：商品可能已经创建。请再试一次，不会重复创建。';
 
 const DROP_INPUT = {
   title: '放弃这个新商品？',

@@ -192,7 +192,7 @@ test('of several photos that the template can mean, the seller chooses', async (
   await pause(1);
   const open = () => unclearNames(photos.state().photos, subject.templatePhotos);
   assert.deepEqual(photos.shown(), ['红.jpg product_front', '红.png product_front']);
-  assert.deepEqual(open(), ['第1、2张照片都可能是“红”，请选对应的SKU', '还没有添加表格里的照片：蓝.jpg']);
+  assert.deepEqual(open(), ['第 1、2 张照片都可能是“红”，请选对应的SKU', '还没有添加表格里的照片：蓝.jpg']);
   photos.setRole(photos.key('红.png'), 'product_primary');
   photos.setSkus(photos.key('红.png'), ['row-4', 'row-5']);
   assert.deepEqual(open(), []);

@@ -76,7 +76,10 @@ export function unclearNames(photos: readonly IntakePhoto[], described: readonly
     const places = found.map(photo => photos.indexOf(photo) + 1).join('、');
     if (!places) missing.add(file_name);
     else
-      several.set(file_name, `第${places}张照片都可能是“${file_name}”，请选${hasSku ? '用途' : '对应的SKU'}`);
+      several.set(
+        file_name,
+        `第 ${places} 张照片都可能是“${file_name}”，请选${hasSku ? '用途' : '对应的SKU'}`,
+      );
   }
   const absent = missing.size > 0 ? [`还没有添加表格里的照片：${[...missing].join('、')}`] : [];
   return [...several.values(), ...absent];

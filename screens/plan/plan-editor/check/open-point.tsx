@@ -1,8 +1,10 @@
 import { Checkbox } from 'antd';
 import type { ReactNode } from 'react';
 import type { RuleHit } from '../../../../contract/forbidden-words.ts';
+import { plannedImages } from '../../../../contract/planned-images.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { isBlockingRuleHit } from '../../completion.ts';
+import { placeOfWord } from '../../image-words.ts';
 import type { Editor } from '../editor.ts';
 
 interface Props {
@@ -38,7 +40,7 @@ interface HitProps {
  * are refused.
  */
 export function ForbiddenWords({ editor, hits }: HitProps) {
-  const { product, facts, editable, navigate } = editor;
+  const { product, job, facts, editable, navigate } = editor;
   const { confirmedHits, record, policy } = facts;
   const { revision: plan_revision = 0 } = record;
   const tick = (id: string, confirmed: boolean) => {
@@ -50,7 +52,7 @@ export function ForbiddenWords({ editor, hits }: HitProps) {
     return (
       <OpenPoint
         key={id}
-        text={`${label}里的“${word}”${isBlockingRuleHit(hit) ? '是广告法禁用的词' : '可能违规，不合适就改掉'}`}
+        text={`${placeOfWord(hit, plannedImages(job).images)}里的“${word}”${isBlockingRuleHit(hit) ? '是广告法禁用的词' : '可能违规，不合适就改掉'}`}
         button="去修改"
         open={() => navigate(field === 'images' ? 'plan-images' : 'plan-copy')}
       >

@@ -1,7 +1,7 @@
 import { KeyOutlined } from '@ant-design/icons';
 import { Radio, Select } from 'antd';
 import { type ReactNode, useState } from 'react';
-import { targetStores } from '../../../../contract/drafts.ts';
+import { type DraftForm, targetStores } from '../../../../contract/drafts.ts';
 import { areAllDrawn, areOnlyPartsPainted } from '../../../../contract/drawn-images.ts';
 import { plannedImages } from '../../../../contract/planned-images.ts';
 import type { ExecutionPolicy } from '../../../../contract/product-plan.ts';
@@ -13,9 +13,11 @@ import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { DateField } from '../../../kit/date-field.tsx';
 import { imageProfileOption } from '../../../kit/image-profiles.ts';
 import { Card } from '../../../kit/page/index.ts';
+import { StoreSelect } from '../../../kit/store-select.tsx';
 import { UnreadStoresNotice } from '../../../kit/unread-stores-notice.tsx';
 import { useStores } from '../../../kit/use-stores.ts';
 import { type ImageSource, imageSource, readImageChannels, usualChannel } from '../../image-source.ts';
+import type { OpenProduct } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { UnreadChannels } from '../../unread-channels.tsx';
 import type { Editor } from '../editor.ts';
@@ -67,7 +69,7 @@ export function PublishingCard({ editor }: { editor: Editor }) {
           <small>只上架到 1 家店铺</small>
         </Radio>
       </Radio.Group>
-      {isAutomatic && <ForOneStore editor={editor} />}
+      {isAutomatic ? <ForOneStore editor={editor} /> : <ForSeveralStores editor={editor} />}
       <OutcomeLine outcome={outcome} />
       {isUnsaved && outcome && (
         <RunButton size="small" uiRole="functional" run={() => savePolicy(product)}>
@@ -78,11 +80,47 @@ export function PublishingCard({ editor }: { editor: Editor }) {
   );
 }
 
+/** The seller can leave them to the page of the listing. The styles of stores and the names of specs need them here. */
+function ForSeveralStores({ editor: { product, job, editable, navigate } }: { editor: Editor }) {
+  const { options, reads } = useStoreOptions(job.form);
+  return (
+    <>
+      <Field name="目标店铺" id={FIELDS.stores}>
+        <StoreSelect
+          id={FIELDS.stores}
+          label="目标店铺"
+          placeholder="可以到商品填写页再选"
+          disabled={!editable}
+          options={options}
+          value={targetStores(job.form)}
+          change={ids => chooseStores(product, ids)}
+        />
+      </Field>
+      <UnreadStoresNotice {...reads} navigate={navigate} />
+    </>
+  );
+}
+
+/** A store that was disabled later stays in sight while it is chosen. */
+function useStoreOptions(form: DraftForm) {
+  const { stores = [], ...reads } = useStores();
+  const chosen = targetStores(form);
+  const options = stores
+    .filter(store => storeEnabled(store) || chosen.includes(store.record_id))
+    .map(store => ({ value: store.record_id, label: storeLabel(store) }));
+  return { options, reads };
+}
+
+function chooseStores(product: OpenProduct, ids: string[]): void {
+  product.editForm(inStores(ids));
+  product.editForm(({ publish_date }) => ({ publish_date: publishDay({ publish_date }) }));
+}
+
 function ForOneStore({ editor }: { editor: Editor }) {
   const { product, job, facts, channels, editable, navigate } = editor;
   const { policy } = facts;
-  const { stores = [], ...reads } = useStores();
   const { form } = job;
+  const { options, reads } = useStoreOptions(form);
   const chosenStores = targetStores(form);
   const change = (patch: Partial<ExecutionPolicy>) => void choosePolicy(product, { ...policy, ...patch });
   return (
@@ -93,14 +131,9 @@ function ForOneStore({ editor }: { editor: Editor }) {
             id={FIELDS.stores}
             placeholder="选择 1 家店铺"
             disabled={!editable}
-            options={stores
-              .filter(store => storeEnabled(store) || chosenStores.includes(store.record_id))
-              .map(store => ({ value: store.record_id, label: storeLabel(store) }))}
+            options={options}
             value={chosenStores.length === 1 ? chosenStores[0] : undefined}
-            onChange={id => {
-              product.editForm(inStores([id]));
-              product.editForm(({ publish_date }) => ({ publish_date: publishDay({ publish_date }) }));
-            }}
+            onChange={id => chooseStores(product, [id])}
           />
         </Field>
         <ImageFields editor={editor} />

@@ -54,8 +54,8 @@ export function StoreRow({ product, job, editable }: RowProps) {
   const { isVerified, problem, canAsk } = storeVerdict(job);
   return (
     <li>
-      <span>店铺核实</span>
-      <StatusTag kind={isVerified ? 'success' : 'warning'}>{isVerified ? '已核实' : '待核实'}</StatusTag>
+      <span>店铺要求</span>
+      <StatusTag kind={isVerified ? 'success' : 'warning'}>{isVerified ? '已核对' : '待核对'}</StatusTag>
       <span>{!isVerified && (problem || '到店铺后台核对类目、规格和资质，上架前必须完成')}</span>
       <div className="controls">
         {problem && canAsk && (
@@ -68,7 +68,7 @@ export function StoreRow({ product, job, editable }: RowProps) {
           disabledReason={canAsk ? undefined : '先选择店铺和三级类目，再更新SKU规格'}
           onClick={() => void verifyStore(product)}
         >
-          {isVerified ? '重新核实' : '核实店铺'}
+          {isVerified ? '重新核对' : '核对店铺要求'}
         </RowButton>
       </div>
     </li>

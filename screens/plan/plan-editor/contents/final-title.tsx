@@ -40,7 +40,7 @@ export function FinalTitle({ editor, plan }: { editor: Editor; plan: ProductPlan
       </dl>
       <Input {...typed} id={FIELDS.title} aria-label="最终标题" maxLength={60} disabled={!editable} />
       <p className="hint" data-warning={!isFinal || undefined}>
-        标题需要正好 {TITLE_LENGTH} 个字，现在 {length} 字。{facts.isAdopted && '方案已采用。'}
+        标题需要正好 {TITLE_LENGTH} 个字，现在 {length} 个字。{facts.isAdopted && '方案已采用。'}
       </p>
       {!facts.isAdopted && (
         <SaveRow

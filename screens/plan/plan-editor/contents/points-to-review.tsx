@@ -9,7 +9,7 @@ export function PointsToReview({ editor }: { editor: Editor }) {
   const issues = [...new Set(record.review_issues)];
   const wordsNotice = record.rule_words
     ? record.rule_words.notice
-    : '这个方案没有核对违禁词，采用前请自行检查';
+    : '这个方案没有检查违禁词，采用前请自己核对';
   return (
     <>
       {issues.length > 0 && (

@@ -76,12 +76,12 @@ export function Proposal({ editor }: { editor: Editor }) {
             按要求修改
           </RunButton>
           <span className="hint">
-            写“标题”“主图”或“SKU文案”时，只改那一部分。按模型用量计费。
+            写“标题”、“主图”或“SKU文案”时，只改那一部分。使用收费模型时，按用量计费。
             {facts.isAdopted && '修改后要重新采用。'}
           </span>
         </div>
       ) : (
-        <p className="hint">留空时，按已确认的商品资料生成。约 2 分钟，按模型用量计费。</p>
+        <p className="hint">留空时，按已确认的商品资料生成。约 2 分钟。使用收费模型时，按用量计费。</p>
       )}
     </Card>
   );

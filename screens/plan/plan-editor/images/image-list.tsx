@@ -69,7 +69,7 @@ export function ImageList({ editor, images, canChoose }: Props) {
       {canChoose && editor.editable && open.length > 0 && (
         <p className="hint">
           {open.join('、')}{' '}
-          还没有画法，先定下来才能做图：主图在这里保存成标准主图，或在下面做成营销主图；详情图在下面选。
+          还没有画法，选好才能做图。主图在这里保存成标准主图，或在下面做成营销主图；详情图在下面选。
         </p>
       )}
       <OutcomeLine outcome={editor.state.outcomes[HERO_PLACE]} />

@@ -70,7 +70,7 @@ export function AdoptedMarketing({ plan }: { plan: ProductPlan }) {
 function missingMaterials({ facts, photos }: T1Materials): string[] {
   const others = photos.length - 4;
   return [
-    photos.some(({ isPrimary }) => isPrimary) ? '' : '一张产品主图',
+    photos.some(({ isPrimary }) => isPrimary) ? '' : '一张主照片',
     others < 0 ? `${-others} 张商品照片` : '',
     facts.length > 0 ? '' : '已确认的商品事实',
   ].filter(Boolean);
@@ -138,7 +138,7 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
       <div className="t1-form">
         {text('title')}
         {text('subtitle')}
-        <Line label="主商品图">
+        <Line label="主照片">
           <PhotoSelect
             {...photos}
             label="T1真实主商品图"

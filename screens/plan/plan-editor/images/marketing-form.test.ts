@@ -85,7 +85,7 @@ test('a photo that is chosen twice changes places with the other one', () => {
 test('the seller learns what keeps a form from being saved', () => {
   const gone = JSON.stringify({ fact_id: 'f1', text: '耐热' });
   const cases: [Partial<T1Form>, RegExp][] = [
-    [{ primary: '' }, /请选择主商品图/],
+    [{ primary: '' }, /请选择主照片/],
     [{ footer: '' }, /请选择底部总结/],
     [{ subtitle: gone }, /副标题依据的商品事实有改动/],
     [{ cards: [card(STEEL, 'b'), card(THICK, 'x'), card(GRIP, 'd')] }, /卡片2的照片已不能使用/],

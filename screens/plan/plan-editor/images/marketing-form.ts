@@ -188,7 +188,7 @@ function problemOf({ primary, cards, ...texts }: T1Form, { facts, photos }: T1Ma
   };
   const used = [primary, ...cards.map(({ asset }) => asset)];
   const problems = [
-    photoProblem(primary, '主商品图'),
+    photoProblem(primary, '主照片'),
     textProblem(texts.title, TEXT_NAMES.title),
     textProblem(texts.subtitle, TEXT_NAMES.subtitle),
     ...cards.flatMap(({ fact, asset }, index) => [

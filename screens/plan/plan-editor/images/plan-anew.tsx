@@ -28,8 +28,8 @@ export function PlanAnew({ editor }: { editor: Editor }) {
     <Card title="自己选图片">
       <p className="hint">
         {facts.isAdopted
-          ? '方案已采用。要换图片、卡片或场景，请重新生成方案。选过的会留在表里，改好再保存。'
-          : '现在的图片由程序按商品资料选好。想自己选营销主图的卡片、详情图的种类，或者让AI画场景和背景，请重新生成方案。'}
+          ? '方案已采用。要换图片、卡片或场景，请重新生成方案。选过的都会留着，改好再保存。'
+          : '现在的图片由软件选好。要自己选卡片和详情图，或让AI画场景，请重新生成方案。'}
         你写的文案保留，图片会重新规划。
       </p>
       <div className="controls">
@@ -40,7 +40,9 @@ export function PlanAnew({ editor }: { editor: Editor }) {
         >
           重新生成方案
         </RunButton>
-        <span className="hint">约 2 分钟，按模型用量计费。{facts.isAdopted && '生成后要重新采用。'}</span>
+        <span className="hint">
+          约 2 分钟。使用收费模型时，按用量计费。{facts.isAdopted && '生成后要重新采用。'}
+        </span>
       </div>
     </Card>
   );

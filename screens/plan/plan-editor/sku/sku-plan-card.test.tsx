@@ -55,7 +55,7 @@ test('the plan is updated with what stands on screen, and with rules that still 
     throw new Error('network error');
   };
   await press('读取平台规格类型');
-  says('没有读取成功：网络连接失败');
+  says('没能读到平台规格类型：网络连接失败');
   options = () => ({ complete: true, names: ['款式', '尺寸'] });
   await press('读取平台规格类型');
   says('已读取平台规格类型，请明确选择规格类型。');

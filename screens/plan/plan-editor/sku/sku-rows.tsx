@@ -88,7 +88,7 @@ const SkuRow = memo(function SkuRow(props: RowProps) {
         )}
       </td>
       <td className="sku-plan-photos" title={photos}>
-        {photos ?? '未绑定'}
+        {photos ?? '缺照片'}
       </td>
       <td className="sku-plan-images">{images > 0 ? `${images} 张` : '未规划'}</td>
     </tr>

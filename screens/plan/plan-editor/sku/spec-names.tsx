@@ -1,11 +1,13 @@
 import { ReloadOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
+import { categoryNames } from '../../../../contract/drafts.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { untilLeft } from '../../open-product/until-left.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import type { Editor } from '../editor.ts';
 import { keep } from '../unsaved.ts';
+import { CHOOSE_CATEGORY, CHOOSE_STORE, takeWay } from '../where-to-settle.ts';
 import type { usePlatformNames } from './marketplace-names.ts';
 import { NAMES_READ, nameField, nameProblem, type PlannedSku, type Spec } from './sku-plan.ts';
 import { restoreNames, saveNames, suggestNames } from './spec-name-actions.ts';
@@ -50,7 +52,9 @@ export function SpecNames({ editor, specs, skus, offered, platform, isCurrent }:
           />
         ))}
       </div>
-      {!isAdopted && !isCurrent && <PlatformRead {...platform} />}
+      {!isAdopted &&
+        !isCurrent &&
+        (platform.canRead ? <PlatformRead {...platform} /> : <Target editor={editor} />)}
       {!isAdopted && isCurrent && isNamed && (
         <NameButtons editor={editor} specs={specs} problem={nameProblem(specs, offered)} />
       )}
@@ -150,15 +154,30 @@ function SpecValues({ values }: Pick<SpecProps, 'values'>) {
   );
 }
 
+/** Leads to what the marketplace's names depend on. */
+function Target({ editor }: { editor: Editor }) {
+  const { form } = editor.job;
+  const ways = [
+    ...(form.store_id ? [] : [CHOOSE_STORE]),
+    ...(categoryNames(form).every(Boolean) ? [] : [CHOOSE_CATEGORY]),
+  ];
+  return (
+    <div className="controls spec-read">
+      <span className="hint">选好目标店铺和三级类目，才能核对规格名称。</span>
+      {ways.map(way => (
+        <ActionButton key={way.label} size="small" onClick={() => takeWay(editor, way)}>
+          {way.label}
+        </ActionButton>
+      ))}
+    </div>
+  );
+}
+
 /** How the seller comes to the marketplace's names. */
-function PlatformRead({ names, answered, failure, reading, canRead, read }: Props['platform']) {
-  if (!canRead)
-    return (
-      <p className="hint">请先到“店铺与检查”选择目标店铺，到“基础资料”选择第三级类目，再核对规格名称。</p>
-    );
+function PlatformRead({ names, answered, failure, reading, read }: Props['platform']) {
   const isRead = names.length > 0;
   const text = failure
-    ? `平台规格类型没有读取成功：${failure}`
+    ? `没能读到平台规格类型：${failure}`
     : isRead
       ? '已读取平台规格类型，请明确选择规格类型。'
       : '平台规格类型仍未读全；当前方案未改。';

@@ -44,7 +44,7 @@ export function Binding({ editor, styles, binding }: Props) {
         </RunButton>
         {binding !== 'none' && (
           <RunButton disabled={!editable} run={() => bindStyles(product, [])}>
-            解除绑定
+            不再采用
           </RunButton>
         )}
       </div>
@@ -67,7 +67,7 @@ function whyNotBound(styles: StoreStyle[]): string {
 /** What an adopted plan follows. */
 export function FrozenStyles({ profiles }: { profiles: StoreStyleProfile[] }) {
   const nameOf = useStoreNames();
-  if (profiles.length === 0) return <p className="hint">已采用方案冻结店铺风格：没有绑定店铺风格。</p>;
+  if (profiles.length === 0) return <p className="hint">已采用方案冻结店铺风格：没有。</p>;
   return (
     <>
       <p className="hint">已采用方案冻结店铺风格：</p>

@@ -1,6 +1,7 @@
 import { Radio } from 'antd';
 import { useState } from 'react';
 import type { StoreStyleProfile } from '../../../../contract/store-styles.ts';
+import { ActionButton } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { Card, EmptyState, FailedNotice, FailedState, LoadingState } from '../../../kit/page/index.ts';
 import { READ_LIMIT } from '../../../kit/time-limit.ts';
@@ -9,6 +10,7 @@ import { isTypingTaken } from '../../../kit/unsaved-texts.ts';
 import { useAnswer } from '../../../kit/use-answer.ts';
 import { useStoreNames } from '../../store-names.ts';
 import type { Editor } from '../editor.ts';
+import { CHOOSE_STORE, takeWay } from '../where-to-settle.ts';
 import { Binding, FrozenStyles, hasOwnLook, OWN_LOOK } from './binding.tsx';
 import { saveStyle } from './save-style.ts';
 import { StyleFields } from './style-fields.tsx';
@@ -17,9 +19,9 @@ import './store-style.css';
 
 const TITLE = '店铺视觉风格';
 const BINDING_TAGS = {
-  none: <StatusTag kind="neutral">未绑定</StatusTag>,
-  current: <StatusTag kind="success">已绑定</StatusTag>,
-  outdated: <StatusTag kind="warning">待重新绑定</StatusTag>,
+  none: <StatusTag kind="neutral">未采用</StatusTag>,
+  current: <StatusTag kind="success">已采用</StatusTag>,
+  outdated: <StatusTag kind="warning">待重新采用</StatusTag>,
 };
 
 /** How the images of the listing's stores look, and whether the plan follows that. */
@@ -36,7 +38,17 @@ export function StylePart({ editor }: { editor: Editor }) {
   if (stores.length === 0)
     return (
       <Card title={TITLE}>
-        <EmptyState title="未选择目标店铺，不能绑定店铺视觉风格。" text="请先到“店铺与检查”选择目标店铺。" />
+        <EmptyState
+          title="未选择目标店铺，不能绑定店铺视觉风格。"
+          text={plan ? '' : '请先生成商品方案，再选择店铺。'}
+          actions={
+            plan && (
+              <ActionButton uiRole="functional" onClick={() => takeWay(editor, CHOOSE_STORE)}>
+                {CHOOSE_STORE.label}
+              </ActionButton>
+            )
+          }
+        />
       </Card>
     );
   return <StyleEditor key={stores.join()} editor={editor} stores={stores} />;
@@ -57,7 +69,7 @@ function StyleEditor({ editor, stores }: { editor: Editor; stores: string[] }) {
     return (
       <Card title={TITLE}>
         {failure ? (
-          <FailedState title="店铺风格没有读取成功" reason={failure} retry={read} />
+          <FailedState title="没能读到店铺风格" reason={failure} retry={read} />
         ) : (
           <LoadingState text="正在读取店铺风格…" />
         )}

@@ -62,7 +62,7 @@ export function Category({ product, state, job }: Props) {
               <RunButton size="small" disabled={!editable} run={() => proposeCategory(product)}>
                 推荐类目
               </RunButton>
-              <span className="hint">按商品名称和事实推荐，按模型用量计费</span>
+              <span className="hint">按商品名称和事实推荐。使用收费模型时，按用量计费</span>
             </>
           )}
         </div>

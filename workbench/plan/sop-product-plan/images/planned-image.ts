@@ -30,11 +30,11 @@ export function checkFields(image: unknown, { known }: ImageContext, number: num
   const isNamed = typeof id === 'string' && /^[\w.-]{1,80}$/.test(id);
   const hasTexts = typeof copy === 'string' && typeof scene === 'string';
   if (!isNamed || !hasTexts || !IMAGE_KINDS.some(each => each === kind))
-    throw refuse(`第${number}张图片的内容不完整，请重新生成图片方案`);
+    throw refuse(`第 ${number} 张图片的规划不完整，请重新生成方案`);
   for (const [field, name] of NAMED) {
     const ids = fields[field];
     if (!Array.isArray(ids) || !ids.every(each => known[field].has(each)))
-      throw refuse(`第${number}张图片用到了商品没有的${name}，请重新生成图片方案`);
+      throw refuse(`第 ${number} 张图片用到了商品没有的${name}，请重新生成方案`);
   }
 }
 
@@ -50,7 +50,7 @@ export function checkImage(image: ImageSlot, plan: ProductPlan, context: ImageCo
   const isDesigned = plan.image_system_version === 2;
   const types = isDesigned ? DESIGNED_TYPES : TEMPLATE_TYPES;
   if ((image_type || recipe) && !types.some(type => type === image_type))
-    throw refuse(`${KIND_NAMES[image.kind]}的类型无法识别，请重新生成图片方案`);
+    throw refuse(`${KIND_NAMES[image.kind]}的类型认不出来，请重新生成方案`);
   if (isDesigned) {
     validateDesign(image, context);
     return;
@@ -64,7 +64,7 @@ export function checkImage(image: ImageSlot, plan: ProductPlan, context: ImageCo
 
 function checkMarketingHero(image: ImageSlot, plan: ProductPlan, context: ImageContext): void {
   if (image.kind !== 'main' || image.purpose !== 'marketing')
-    throw refuse('营销主图只能是用于营销的主图，请重新生成图片方案');
+    throw refuse('营销主图的规划有误，请重新生成方案');
   if (plan.image_content_version !== 2 || image.recipe?.template_id !== 'M2') {
     validateSceneCards(image, context);
     return;

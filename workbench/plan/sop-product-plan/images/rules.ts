@@ -36,8 +36,8 @@ const TYPE_NAMES: Record<OrderedImageType, string> = {
   detail: '详情图',
   sku: 'SKU图',
 };
-const PLAN_AGAIN = '回到图片素材，重新生成图片规划';
-const PLAN_IMAGE_AGAIN = '回到图片素材，重新规划这张图';
+const PLAN_AGAIN = '到“商品图片”重新规划图片';
+const PLAN_IMAGE_AGAIN = '到“商品图片”修改这张图片';
 
 /** The seller orders marketing images apart from the other main ones. */
 export function orderedType({ kind, purpose }: ImageSlot): OrderedImageType {
@@ -113,7 +113,7 @@ function faultOf({ images }: ProductPlan, check: () => void): string | undefined
 function checkCounts({ count_contract, images = [] }: ProductPlan, { skus }: Context): void {
   if (!count_contract) throw refuse('当前图片规划没有约定图片数量');
   const { sku } = validateCounts(count_contract, images, '当前图片规划');
-  if (sku !== skus.length) throw refuse(`当前图片规划有${sku}张SKU图，商品有${skus.length}个SKU`);
+  if (sku !== skus.length) throw refuse(`图片规划有 ${sku} 张SKU图，商品有 ${skus.length} 个SKU`);
 }
 
 function templatePoints(plan: ProductPlan, context: Context): Point[] {
@@ -129,7 +129,7 @@ function templatePoints(plan: ProductPlan, context: Context): Point[] {
     [
       'standard_hero_missing',
       'image_plan.standard_hero',
-      heroes !== STANDARD_BACKGROUNDS.length && `标准主图必须正好两张，现在有${heroes}张`,
+      heroes !== STANDARD_BACKGROUNDS.length && `标准主图要正好 2 张，现在有 ${heroes} 张`,
       '补齐两张真实主体标准主图',
     ],
   ];
@@ -140,10 +140,10 @@ function typedPoints(plan: ProductPlan, context: Context): Point[] {
   const untyped = images.filter(({ kind, image_type }) => kind !== 'sku' && !image_type);
   return [
     ...(image_system_version === 1 ? untyped : []).map(
-      ({ id }): Point => [
+      (image): Point => [
         'image_type_missing',
-        `image_plan.${id}`,
-        `这张图还没有确定制作方式：${id}`,
+        `image_plan.${image.id}`,
+        `第 ${images.indexOf(image) + 1} 张图片还没有画法`,
         PLAN_IMAGE_AGAIN,
       ],
     ),
@@ -173,7 +173,7 @@ function singlePoints(image: ImageSlot, plan: ProductPlan, context: Context): Po
       'sku_anchor_missing',
       field,
       needsPhoto ? refusalOf(() => checkPhotos(image, plan, context)) : undefined,
-      '为这个SKU选一张真实产品主图',
+      '为这个SKU选一张照片',
     ],
     [
       image_type === 'marketing_hero' ? 'marketing_hero_invalid' : 'standard_hero_invalid',

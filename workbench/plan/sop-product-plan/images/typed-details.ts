@@ -29,12 +29,12 @@ export function buildTypedDetailPlan(
 export function validateTypedDetailPlan(plan: DetailPlan, context: TypedDetailContext): DetailPlan {
   const { version, items, requested_types } = isRecord(plan) ? plan : ({} as Partial<DetailPlan>);
   if ((version !== 1 && version !== 2) || !Array.isArray(items) || !items.every(isRecord))
-    throw refuse('详情图规划不完整，请重新生成图片方案');
+    throw refuse('详情图规划不完整，请重新生成方案');
   if (items.some(({ recipe }) => (recipe?.canvas_version === 2 ? 2 : 1) !== version))
-    throw refuse('详情图的尺寸版本不一致，请重新生成图片方案');
+    throw refuse('详情图的尺寸不一致，请重新生成方案');
   // A close-up needs a photo of its own, so it is only made when somebody wants it.
   if (items.some(item => detailTypeOf(item) === 'D4') && !asList(requested_types).includes('D4'))
-    throw refuse('方案里有没要求过的细节特写，请先选择需要细节特写，或删除这张图');
+    throw refuse('方案里有一张没有选过的细节图，请选上它，或重新生成方案');
 
   const allow_legacy_d4 = context.image_system_version !== 1;
   for (const item of items) validateDetail(item, { ...context, allow_legacy_d4 });
@@ -70,7 +70,7 @@ export function checkTypedImages(images: ImageSlot[] = [], { items }: DetailPlan
     return expected && canonicalJson({ ...image, ...expected }) === canonicalJson(image);
   };
   if (typed.length !== planned.size || !typed.every(isPlanned))
-    throw refuse('详情图与详情图规划不一致，请重新生成图片方案');
+    throw refuse('详情图和它的规划不一致，请重新生成方案');
 }
 
 export function detailTypeOf({ detail_type, recipe }: ImageSlot): DetailType | undefined {

@@ -109,7 +109,7 @@ export function PricingDetails({ product, job, editable }: Props) {
           set={text => {
             const multiplier = typedNumber(text) ?? '';
             if (!MULTIPLIER.test(multiplier) || Number(multiplier) === 0)
-              throw new Error('系数有误，请填写大于0的数字，最多4位小数');
+              throw new Error('系数有误，请填写大于 0 的数字，最多 4 位小数');
             setPricing(product, { multiplier });
           }}
         />
