@@ -112,8 +112,8 @@ test('no image is made without the photo that shows what it is about', () => {
     [designed(['main', 'of-s2'], 'of-s2', { sku_ids: ['s2', 's1'] }), DESIGNED, /^V2 SKU图片缺少/],
     [designed(['main', 'of-s2'], 'of-s2', { sku_ids: ['gone'] }), DESIGNED, /^V2 SKU图片缺少/],
     [slot('main', { reference_ids: ['main', 'main'] }), DRAWN, unbound],
-    [slot('main', { reference_ids: ['front', 'style'] }), DRAWN, /没有用真实产品主图/],
-    [slot('sku', { reference_ids: ['main'], sku_ids: ['s2'] }), DRAWN, /没有本规格的真实产品主图/],
+    [slot('main', { reference_ids: ['front', 'style'] }), DRAWN, /没有可以用的商品照片/],
+    [slot('sku', { reference_ids: ['main'], sku_ids: ['s2'] }), DRAWN, /SKU还没有照片/],
     [slot('sku', { sku_ids: ['s1', 'gone'] }), {}, /没有对应商品现在的SKU/],
   ];
   for (const [image, versions, message] of cases)
@@ -121,7 +121,7 @@ test('no image is made without the photo that shows what it is about', () => {
 
   const bound = sources.filter(({ asset_id }) => asset_id !== 'main');
   const first = slot('sku', { sku_ids: ['s1'] });
-  assert.throws(() => referencesForSlot(bound, first, { form }), /没有本规格的真实产品主图/);
+  assert.throws(() => referencesForSlot(bound, first, { form }), /SKU还没有照片/);
   // Its own photo is enough when the main one shows another SKU.
   const own = [...bound, photo('of-s1', 'product_side', { sku_ids: ['s1'] })];
   assert.deepEqual(idsOf(referencesForSlot(own, first, { form })), ['front', 'of-s1', 'style']);

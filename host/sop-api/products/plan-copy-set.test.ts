@@ -69,7 +69,7 @@ test('a wish that cannot be met changes nothing', async t => {
     [{ image_copies: [copy, copy] }, /编号缺失或重复/],
     [{ image_copies: [{ ...copy, id: 'gone' }] }, /图上的文字没有保存/],
     [{ image_copies: [{ ...copy, fact_ids: ['gone'] }] }, /没有的已确认事实/],
-    [{ image_recipes: [{ ...hero, reference_ids: [photo, photo] }] }, /选择一张真实产品照片/],
+    [{ image_recipes: [{ ...hero, reference_ids: [photo, photo] }] }, /选一张商品照片/],
     [{ image_recipes: [{ ...hero, id: 'sku-1', reference_ids: [photo] }] }, /不能改为标准主图/],
     [{ image_recipes: [{ ...hero, image_type: 'marketing_hero' }] }, /不能改为营销主图/],
     [{ detail_plan: { requested_types: ['D1', 'D1'] } }, /类型选择无效/],

@@ -397,9 +397,9 @@ test('a design holds only for the product that it was made for', () => {
     [{ ...slot, copy: '别的' }, input, /文字和设计不一致/],
     [{ ...slot, width: 800 }, input, /V2构图比例与图片尺寸不一致/],
     [slot, { ...input, sources: [] }, /V2缺少当前真实商品主锚点/],
-    [{ ...slot, reference_ids: ['main', 'gone'] }, input, /照片已不在/],
-    [slot, changed({ value: 'PVC' }), /事实已变化/],
-    [slot, changed({ status: 'pending' }), /事实已变化/],
+    [{ ...slot, reference_ids: ['main', 'gone'] }, input, /照片已经删除/],
+    [slot, changed({ value: 'PVC' }), /事实有改动/],
+    [slot, changed({ status: 'pending' }), /事实有改动/],
     [
       {
         ...slot,

@@ -41,7 +41,7 @@ export function platformQualificationObservation(
 
   const missing = items.filter(({ required, satisfied }) => required && !satisfied);
   if (missing.length === 0) return { status: 'clear', items, rule_hash, issues: [] };
-  const names = missing.map(({ label, control_id }) => label || control_id).join('、');
+  const names = missing.map(({ label }) => label || '资质图片').join('、');
   return {
     status: 'blocked',
     items,

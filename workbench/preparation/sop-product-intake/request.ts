@@ -142,7 +142,7 @@ function normalizeSku(row: unknown, index: number): IntakeSku {
   if (source_quantity !== null && !isQuantity(source_quantity)) throw refuse('SKU数量必须为正整数', 400);
   const unit = sku.source_unit ?? '';
   if (typeof unit !== 'string' || unit.trim().length > LONGEST_UNIT)
-    throw refuse(`第 ${index + 1} 个SKU数量单位过长，最多 ${LONGEST_UNIT} 个字`, 400);
+    throw refuse(`第 ${index + 1} 个SKU的单位太长，最多 ${LONGEST_UNIT} 个字`, 400);
   return {
     ref_key,
     id: asText(sku.id) || null,
