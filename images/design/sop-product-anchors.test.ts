@@ -114,7 +114,7 @@ test('no image is made without the photo that shows what it is about', () => {
     [slot('main', { reference_ids: ['main', 'main'] }), DRAWN, unbound],
     [slot('main', { reference_ids: ['front', 'style'] }), DRAWN, /没有可以用的商品照片/],
     [slot('sku', { reference_ids: ['main'], sku_ids: ['s2'] }), DRAWN, /SKU还没有照片/],
-    [slot('sku', { sku_ids: ['s1', 'gone'] }), {}, /没有对应商品现在的SKU/],
+    [slot('sku', { sku_ids: ['s1', 'gone'] }), {}, /SKU已经删除/],
   ];
   for (const [image, versions, message] of cases)
     assert.throws(() => referencesForSlot(sources, image, { ...versions, form }), { message });
@@ -125,7 +125,7 @@ test('no image is made without the photo that shows what it is about', () => {
   // Its own photo is enough when the main one shows another SKU.
   const own = [...bound, photo('of-s1', 'product_side', { sku_ids: ['s1'] })];
   assert.deepEqual(idsOf(referencesForSlot(own, first, { form })), ['front', 'of-s1', 'style']);
-  assert.throws(() => requirePrimary(sources.slice(1, 2)), /还没有真实产品主图/);
+  assert.throws(() => requirePrimary(sources.slice(1, 2)), /还没有主照片/);
 });
 
 test('a SKU image tells apart what the product lacks for each of its SKUs', () => {

@@ -408,8 +408,8 @@ test('a design holds only for the product that it was made for', () => {
       input,
       /V2冻结设计被改变，请按当前事实自动重新规划/,
     ],
-    [skuSlot, { ...input, skus: [sku('s2', '3米')] }, /不属于当前商品的SKU/],
-    [skuSlot, { ...input, skus: [sku('s1', '5米')] }, /当前规格不一致/],
+    [skuSlot, { ...input, skus: [sku('s2', '3米')] }, /SKU已经删除/],
+    [skuSlot, { ...input, skus: [sku('s1', '5米')] }, /现在的规格不一致/],
     [
       skuSlot,
       { ...input, sources: input.sources?.map(({ sku_ids, ...source }) => source) },
