@@ -59,7 +59,8 @@ export function otherPicture(bytes: Uint8Array): string | undefined {
   return OTHER_PICTURES.find(([, start]) => beginsWith(bytes, start))?.[0];
 }
 
-function beginsWith(bytes: Uint8Array, start: string): boolean {
+/** Whether a file begins like this. */
+export function beginsWith(bytes: Uint8Array, start: string): boolean {
   return [...start].every(
     (character, index) => character === '?' || character.charCodeAt(0) === bytes[index],
   );

@@ -49,6 +49,7 @@ test('only pages of the marketplace are opened', () => {
       assert.throws(() => platformURL(link, strict), /这不是拼多多的链接/, `${link}, ${strict}`);
   for (const link of ['javascript:alert(1)//pinduoduo.com', 'file:///pinduoduo.com', 'about:blank'])
     assert.throws(() => platformURL(link), /这不是拼多多的链接/, link);
+  assert.throws(() => platformURL('https://detail.1688.com/offer/1.html', true), /请到“1688选品”/);
   assert.throws(() => platformURL('pinduoduo.com'), /请输入完整的拼多多商品链接/);
 });
 

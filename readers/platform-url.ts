@@ -1,5 +1,5 @@
 import { isOnDomains } from '../contract/domains.ts';
-import { MARKETPLACE } from '../contract/service-addresses.ts';
+import { MARKETPLACE, WHOLESALE } from '../contract/service-addresses.ts';
 import { refuse } from '../platform/refusal.ts';
 
 /** Chinese text that follows without a space doesn't belong to a link, unless the link's next part comes behind it. */
@@ -13,6 +13,8 @@ const PUNCTUATION_BEHIND = /(?<=[\w=/-])[^\w=/-]+$/;
 export function platformURL(text: string, strict = false): string {
   const url = URL.parse(strict ? onlyLink(text) : text);
   if (!url) throw refuse('请输入完整的拼多多商品链接', 400);
+  if (strict && isOnDomains(url, [WHOLESALE.domain]))
+    throw refuse('这是1688的链接，请到“1688选品”打开这款商品', 400);
   if (!isOnDomains(url, MARKETPLACE.domains))
     throw refuse('这不是拼多多的链接，请到拼多多商品页复制链接', 400);
   if (strict && !isProduct(url)) throw refuse('这不是商品链接，请打开商品页再复制链接', 400);

@@ -176,7 +176,7 @@ test('a proposed plan is mended and fills a listing, which is published once whe
   assert.deepEqual(fields, [TITLE, ...sku('B-1', '大号640ML'), ...sku('B-2', '320ML')]);
   await chooseStore();
   await take(PUBLISH);
-  await says(`${PUBLISH}失败：图片尚未完成逐张验收`);
+  await says(`${PUBLISH}失败：图片还没有全部做好并验收`);
   await assert.rejects(act(id, 'plan_continue'), /请先回答这个类目是否需要资质/);
   await act(id, 'verify_store');
   await act(id, 'plan_continue');

@@ -2,7 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../../contract/image-formats.ts';
+import {
+  IMAGE_FORMATS,
+  type ImageFormat,
+  imageFormat,
+  PICTURE_EXTENSIONS,
+} from '../../contract/image-formats.ts';
 import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../contract/image-limits.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest } from '../../platform/digest.ts';
@@ -25,7 +30,7 @@ export async function replaceMainImage(
 
   const chosen = await host.desktop.chooseFiles({
     title: '选择手动替换主图',
-    filters: [{ name: '图片', extensions: ACCEPTED.flatMap(({ extensions }) => extensions) }],
+    filters: [{ name: '图片', extensions: PICTURE_EXTENSIONS }],
   });
   if (!chosen?.[0]) return null;
 

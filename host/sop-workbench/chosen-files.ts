@@ -1,4 +1,6 @@
 import { PICTURE_EXTENSIONS } from '../../contract/image-formats.ts';
+import { MOST_PRODUCT_FILES } from '../../contract/image-limits.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
 import { chooseConfirmationRecord } from '../confirmation-record.ts';
 
@@ -13,6 +15,11 @@ export function withChosenFiles<P extends object, R>(answer: Answer<P, R>): Answ
         ? { title: '选择照片', filters: [{ name: '图片', extensions: PICTURE_EXTENSIONS }] }
         : { title: '添加照片或资料', multiple: true },
     );
+    // The first ones would take all places of the product for ever.
+    if (files && files.length > MOST_PRODUCT_FILES)
+      throw refuse(
+        `选了 ${files.length} 个文件，每个商品最多 ${MOST_PRODUCT_FILES} 个，所以都没有添加。请只选要用的`,
+      );
     return files && answer({ ...payload, files }, host);
   };
 }

@@ -3,7 +3,6 @@ import type { Unsettled } from '../../contract/image-decisions.ts';
 import { imageNumbers, KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
 import { partsText, withParts } from '../../contract/painted-parts.ts';
-import { sellerText } from '../../contract/phrases.ts';
 import { partName } from './parts/plan-parts.ts';
 import { type ConnectorSlot, isPart } from './plan-record.ts';
 
@@ -46,10 +45,10 @@ export function callText(
   ].join('\n');
 }
 
-/** Images with the same problem share a sentence, in the words of a shop: later, nobody could find the reason in it. */
+/** Images with the same problem share a sentence. */
 export function problemText(problems: Problem[]): string {
   return [...Map.groupBy(problems, ({ error }) => error)]
-    .map(([error, same]) => `${placesOf(same)}：${sellerText(error)}`)
+    .map(([error, same]) => `${placesOf(same)}：${error}`)
     .join('；');
 }
 

@@ -184,7 +184,7 @@ async function faultOf(path: string): Promise<FaultyFile | undefined> {
   if (!entry) return { name, fault: UNREADABLE };
   if (!entry.isFile()) return { name, fault: '是文件夹或链接，请选择文件本身' };
   if (entry.size === 0) return { name, fault: sizeFault(0) };
-  if (entry.size > LARGEST_FILE) return { name, fault: `超过 ${LARGEST_FILE_MB} MB，请压缩后再添加` };
+  if (entry.size > LARGEST_FILE) return { name, fault: `超过 ${LARGEST_FILE_MB} MB，请换一个小的文件` };
 }
 
 function isDraft(value: unknown, id: string): value is LocalPromptJob {

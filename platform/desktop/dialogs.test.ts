@@ -10,7 +10,9 @@ import { testDesktop, testWindow } from './test-desktop.ts';
 const folder = mkdtempSync(join(tmpdir(), '素材-'));
 after(() => rmSync(folder, { recursive: true }));
 const images = ['主图 (1) #.png', '2.jpg'].map(name => join(folder, name));
-for (const image of images) writeFileSync(image, '');
+/** Some systems put it beside the photo. */
+const leftover = join(folder, '._2.jpg');
+for (const file of [...images, leftover]) writeFileSync(file, '');
 mkdirSync(join(folder, '空文件夹'));
 process.env.HOME = folder;
 
@@ -35,13 +37,13 @@ async function press(dialog: Page, label: string): Promise<void> {
   await dialog.locator(`::-p-xpath(//button[.="${label}"])`).click();
 }
 
-test('chosen files are returned with their real paths, a cancelled choice as null', async () => {
+test("the seller's chosen files are returned with their real paths, a cancelled choice as null", async () => {
   const filters = [{ name: '图片', extensions: ['png', 'jpg'] }];
   for (const chosen of [images, null]) {
     const opened = page.waitForFileChooser();
     const answer = desktop.chooseFiles({ title: '选择图片', filters, multiple: true });
     const chooser = await opened;
-    await (chosen ? chooser.accept(chosen) : chooser.cancel());
+    await (chosen ? chooser.accept([...chosen, leftover]) : chooser.cancel());
     assert.deepEqual(await answer, chosen);
   }
 });

@@ -1,3 +1,5 @@
+import { basename } from 'node:path';
+import { isSystemFile } from '../../contract/system-files.ts';
 import { createTurns } from '../turns.ts';
 import { evaluateIsolated, type FirstWindow } from './first-window.ts';
 import * as folderWindow from './folder-window.ts';
@@ -75,5 +77,8 @@ async function chooseFiles(
   const { result } = await session.send('Runtime.getProperties', { objectId, ownProperties: true });
   const files = result.flatMap(({ name, value }) => (/^\d+$/.test(name) && value?.objectId) || []);
   const found = await Promise.all(files.map(file => session.send('DOM.getFileInfo', { objectId: file })));
-  return found.map(({ path }) => path);
+  const paths = found.map(({ path }) => path);
+  // Who chooses all files of a folder doesn't mean these.
+  const own = paths.filter(path => !isSystemFile(basename(path)));
+  return own.length > 0 ? own : paths;
 }

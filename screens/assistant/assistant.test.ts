@@ -163,13 +163,15 @@ test('files are added together or not at all, and stay after a refused instructi
     await assistant.addFiles(refused);
     assert.equal(assistant.state().outcome?.kind, 'error');
   }
+  await assistant.addFiles([file('b.txt')]);
+  assert.equal(assistant.state().outcome, null);
   chat = () => {
     throw new Error('店铺资料读取失败');
   };
   assistant.write('看一下');
   await assistant.send();
   const { files, text, outcome } = assistant.state();
-  assert.deepEqual([files.map(({ name }) => name), text], [['notes.TXT'], '看一下']);
+  assert.deepEqual([files.map(({ name }) => name), text], [['notes.TXT', 'b.txt'], '看一下']);
   assert.equal(outcome?.text, '本次指令：店铺资料读取失败');
 });
 

@@ -114,6 +114,8 @@ export function createAssistant(): Assistant {
   /** The session that the next read asks for. */
   let wanted = '';
   let own: OwnRequest | null = null;
+  /** Why files were not added. It is settled as soon as others are. */
+  let refusedFiles: AssistantOutcome | null = null;
   /** What an empty list has led to. Reads overlap, and each of them would make one. */
   let firstSession: Promise<AssistantSession> | null = null;
 
@@ -309,14 +311,19 @@ export function createAssistant(): Assistant {
     follow,
     read,
     write: text => change({ text }),
-    addFiles: added =>
-      orTell(async () => {
-        checkAttachmentLimits(state().files, added);
+    async addFiles(added) {
+      const { files: before } = state();
+      await orTell(async () => {
+        checkAttachmentLimits(before, added);
         const files = await Promise.all(added.map(readAttachmentFile));
         // Others may have been added while these were read.
         checkAttachmentLimits(state().files, files);
-        change({ files: [...state().files, ...files] });
-      }),
+        const { outcome } = state();
+        change({ files: [...state().files, ...files], outcome: outcome === refusedFiles ? null : outcome });
+        refusedFiles = null;
+      });
+      if (state().files === before) refusedFiles = state().outcome;
+    },
     removeFile: file => change({ files: state().files.filter(other => other !== file) }),
     send,
     openSession,

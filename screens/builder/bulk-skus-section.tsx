@@ -1,8 +1,9 @@
 import { PlusOutlined } from '@ant-design/icons';
-import { type GetRef, Input, message } from 'antd';
-import { useRef, useState } from 'react';
+import { type GetRef, Input } from 'antd';
+import { useEffect, useRef, useState } from 'react';
 import { MOST_SKUS } from '../../contract/drafts.ts';
 import { ActionButton } from '../kit/actions/index.ts';
+import { FailureAlert } from '../kit/failure-alert.tsx';
 import { usePageState } from '../kit/page-state.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { skusFromText, withAddedSkus } from './bulk-skus.ts';
@@ -19,19 +20,31 @@ interface Props {
 export function BulkSkusSection({ id, editor, editable }: Props) {
   const [text, setText] = usePageState(`builder.bulk-skus.${id}`, '');
   const [isBegun] = useState(text !== '');
+  const [refusal, setRefusal] = useState('');
+  const faults = useRef<HTMLDivElement>(null);
   const area = useRef<GetRef<typeof Input.TextArea>>(null);
+
+  // The lower edge of the page may cover it.
+  useEffect(() => {
+    if (refusal) faults.current?.scrollIntoView({ block: 'nearest' });
+  }, [refusal]);
 
   function add() {
     const form = editor.state().draft?.form;
     if (!form) return;
     try {
       editor.applyWithUndo({ skus: withAddedSkus(form, skusFromText(text)) });
-      setText('');
+      enter('');
       // Without a text, the button is closed, and would lose the focus.
       area.current?.focus({ preventScroll: true });
     } catch (refusal) {
-      void message.error(failureText(refusal));
+      setRefusal(failureText(refusal));
     }
+  }
+
+  function enter(typed: string) {
+    setText(typed);
+    setRefusal('');
   }
 
   return (
@@ -47,7 +60,7 @@ export function BulkSkusSection({ id, editor, editable }: Props) {
         placeholder={'红色\tL\t19.90'}
         value={text}
         disabled={!editable}
-        onChange={event => setText(event.target.value)}
+        onChange={event => enter(event.target.value)}
       />
       <ActionButton
         uiRole="add"
@@ -58,6 +71,9 @@ export function BulkSkusSection({ id, editor, editable }: Props) {
       >
         添加SKU
       </ActionButton>
+      <div ref={faults} className="bulk-skus-faults">
+        <FailureAlert failure={refusal} />
+      </div>
     </details>
   );
 }

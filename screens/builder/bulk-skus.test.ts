@@ -29,9 +29,9 @@ test('a cell with line breaks or tabs stays one cell, as spreadsheets copy it', 
 });
 
 const REFUSED: readonly [fault: string, line: string, message: RegExp][] = [
-  ['two columns', '红色\t10', /^第3行：需要3列.*有2列$/],
+  ['two columns', '红色\t10', /^第3行：需要3列.*有2列。.*空列$/],
   ['four columns', '红色\tL\t10\t5', /^第3行：需要3列.*有4列$/],
-  ['an empty line in between', '', /^第3行：/],
+  ['an empty line in between', '', /^第3行：是空行/],
   ['no price', '红色\tL\t', /^第3行：.*金额/],
   ['a price of 0', '红色\tL\t0', /^第3行：价格必须大于0$/],
   ['a power of ten', '红色\tL\t1e3', /^第3行：.*1e3/],

@@ -6,27 +6,38 @@ import { failureText } from '../kit/ui-report.ts';
 /** Spreadsheets put quotes around a cell with line breaks or tabs, and double the quotes in it. */
 const QUOTED_CELL = /(?<=^|[\t\n])"((?:[^"]|"")*)"(?=[\t\r\n]|$)/g;
 
-/** Reads SKUs from a pasted table. Each row has two spec values and a price. An error names it. */
+/** More would fill the page, and mostly all rows have the same fault. */
+const MOST_FAULTS = 5;
+
+/** Reads SKUs from a pasted table. Each row has two spec values and a price. An error names the rows to mend. */
 export function skusFromText(text: string): DraftSku[] {
   const rows = text.replace(QUOTED_CELL, (cell, content: string) =>
     /[\t\n]/.test(content) ? content.replaceAll('""', '"').replace(/\s+/g, ' ') : cell,
   );
   const lines = rows.replace(/(?:\r?\n\s*)+$/, '').split(/\r?\n/);
   const first = lines.findIndex(line => line.trim() !== '');
-  return lines.slice(first).map((line, index) => {
+  const faults: string[] = [];
+  const skus = lines.slice(first).flatMap((line, index) => {
     try {
       return skuFromLine(line);
     } catch (refusal) {
-      throw new Error(`第${first + index + 1}行：${failureText(refusal)}`);
+      faults.push(`第${first + index + 1}行：${failureText(refusal)}`);
+      return [];
     }
   });
+  const others = faults.length > MOST_FAULTS ? [`还有 ${faults.length - MOST_FAULTS} 行也要改`] : [];
+  if (faults.length > 0) throw new Error([...faults.slice(0, MOST_FAULTS), ...others].join('\n'));
+  return skus;
 }
 
 function skuFromLine(line: string): DraftSku {
+  if (line.trim() === '') throw new Error('是空行，请删除');
   const cells = line.split('\t');
   const [value1, value2, price] = cells;
   if (value1 === undefined || value2 === undefined || price === undefined || cells.length > 3)
-    throw new Error(`需要3列（规格值一、规格值二、价格），这里有${cells.length}列`);
+    throw new Error(
+      `需要3列（规格值一、规格值二、价格），这里有${cells.length}列${cells.length === 2 ? '。只有一种规格时，中间加一个空列' : ''}`,
+    );
   return {
     ...emptySku(crypto.randomUUID()),
     value1: typedSpecValue(value1),

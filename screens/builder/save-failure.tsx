@@ -1,6 +1,7 @@
 import { RedoOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { DRAFT_GONE, leavesDoubt, REVISION_CONFLICT } from '../../contract/phrases.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { DraftEditor } from './draft-editor/index.ts';
 
@@ -8,6 +9,8 @@ interface Props {
   saveFailure: string;
   editor: DraftEditor;
 }
+
+const CHANGED_ELSEWHERE = sellerText(REVISION_CONFLICT);
 
 /** The last edits couldn't be saved. Offers what the seller can do with them. */
 export function SaveFailure({ saveFailure, editor }: Props) {
@@ -35,7 +38,7 @@ export function SaveFailure({ saveFailure, editor }: Props) {
 
 function reasonOf(saveFailure: string): string {
   if (saveFailure.includes(DRAFT_GONE)) return '这条填写记录已经删除了。';
-  if (saveFailure.includes(REVISION_CONFLICT)) return '商品资料在别处改过，这里的修改不能直接保存。';
+  if (saveFailure.includes(CHANGED_ELSEWHERE)) return '商品资料在别处改过，这里的修改不能直接保存。';
   return saveFailure;
 }
 
@@ -45,7 +48,7 @@ function SaveFailureActions({ saveFailure, editor }: Props) {
   return (
     <>
       {/* After somebody else has changed the draft, the same save would fail again. */}
-      {!saveFailure.includes(REVISION_CONFLICT) && (
+      {!saveFailure.includes(CHANGED_ELSEWHERE) && (
         <ActionButton
           uiRole="functional"
           icon={<RedoOutlined />}

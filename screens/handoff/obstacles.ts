@@ -1,5 +1,6 @@
 import type { Draft, DraftSku } from '../../contract/drafts.ts';
 import { isPrice } from '../../contract/money.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import { hasOwnPrices } from '../../contract/sku-matrix.ts';
 import type { PlanHandoff } from '../kit/navigate.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
@@ -44,7 +45,9 @@ export function obstacleOf(
   if (state !== '已采用方案') return { way: 'plan', text: '商品有新的方案还没有采用，请先在商品方案里采用' };
   if (handoff?.ready || hasUnfinishedSku(job)) return null;
   const isChanged = textDifferences(job, form).length > 0;
-  const reason = isChanged ? '标题或SKU和已采用的方案不同，请改回一致，或重新采用方案' : handoff?.reason;
+  const reason = isChanged
+    ? '标题或SKU和已采用的方案不同，请改回一致，或重新采用方案'
+    : handoff?.reason && sellerText(handoff.reason);
   return { way: 'plan', text: reason || '商品方案尚未准备好上架' };
 }
 

@@ -13,6 +13,7 @@ import {
   ListingCheckSections,
 } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../contract/readiness/skus.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import { hasOwnPrices } from '../../contract/sku-matrix.ts';
 import { type StoreRecord, storeName } from '../../contract/stores.ts';
 import { withPublishDay } from '../builder/defaults.ts';
@@ -199,7 +200,7 @@ function namesOf(hints: CheckIssue[]): string {
 function hintOf({ field, message }: ReadinessIssue, { form }: Draft): CheckIssue {
   const [, index = ''] = /^skus\.(\d+)\./.exec(field) ?? [];
   const target = PLACES.find(([known]) => known.test(field))?.[1] ?? 'sku';
-  return { kind: '缺失', target, message, sku_id: form.skus?.[Number(index)]?.id };
+  return { kind: '缺失', target, message: sellerText(message), sku_id: form.skus?.[Number(index)]?.id };
 }
 
 function storeStep({ job, draft, stores, issues }: Found): ListingStep {
@@ -265,7 +266,13 @@ function imageStep({ job, draft, hints, issues }: Found): ListingStep {
   const { preparation } = job;
   const { image_layers: layers, listing_handoff: handoff } = preparation;
   if (issues.length === 0 && handoff?.ready && !handoff.publish_ready && handoff.reason)
-    return { ...step, state: 'open', text: '图片待处理', need: handoff.reason, ways: ['plan-images'] };
+    return {
+      ...step,
+      state: 'open',
+      text: '图片待处理',
+      need: sellerText(handoff.reason),
+      ways: ['plan-images'],
+    };
   if (issues.length === 0) return { ...step, state: 'done', text: imagesText(job, draft) };
   if (hasOwnImages(job))
     return {
@@ -325,5 +332,5 @@ function progressStep(progress: ImageProgress): Omit<ListingStep, 'key' | 'name'
 }
 
 function textOf(issues: ReadinessIssue[]): string {
-  return [...new Set(issues.map(({ message }) => message))].join('；');
+  return [...new Set(issues.map(({ message }) => sellerText(message)))].join('；');
 }

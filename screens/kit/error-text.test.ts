@@ -15,7 +15,7 @@ const TIMEOUT = '操作超时，请查看运行记录并核对后重试。';
 test('a failure text becomes what the user can act on', () => {
   const cases: [failure: unknown, shown: string | RegExp][] = [
     ["Error invoking remote method 'sidecar:invoke': Error: timed out", TIMEOUT],
-    ['Error: 任务已锁定，先核对原记录', '任务已锁定，先核对原记录'],
+    ['Error: 商品正在处理中，请稍后再试', '商品正在处理中，请稍后再试'],
     ['skus[2].price must be positive', '第3条SKU的售价 must be positive'],
     ['skus.0.value1: 不能为空；value2 重复', '第1条SKU的规格值一: 不能为空；规格值二 重复'],
     ['my_value1: 保持原样', 'my_value1: 保持原样'],

@@ -1,5 +1,6 @@
 import { maskSecrets } from '../../contract/mask.ts';
-import { PROXY_ERROR_TEXT, SIDECAR_ENDED, sellerText, withoutQuotes } from '../../contract/phrases.ts';
+import { PROXY_ERROR_TEXT, SIDECAR_ENDED, withoutQuotes } from '../../contract/phrases.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import { classifyFeishuError } from './feishu-errors.ts';
 import { fieldLabel, isChinese, knownFieldLabel } from './labels.ts';
 import { failureText, reportUiError } from './ui-report.ts';
@@ -67,7 +68,8 @@ export function readErrorText(failure: unknown, retryText = '重新读取'): str
  * message.
  */
 export function groupErrorLines(input: unknown): ErrorLineGroups {
-  const members = Array.isArray(input) ? input : String(input ?? '').split(/[；\r\n]+/);
+  // Some refusals have a “；” of their own.
+  const members = Array.isArray(input) ? input : sellerText(String(input ?? '')).split(/[；\r\n]+/);
   const items = members.filter(Boolean).map(errorLine).filter(Boolean);
 
   const groups = new Map<string, { line: string; skus: Set<string> }>();

@@ -1,6 +1,7 @@
 import type { AdoptedCopy, CopySkill, CopyValues } from '../../contract/copy-skills.ts';
 import type { RuleHit } from '../../contract/forbidden-words.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
 import type { PlannedJob } from './open-product/index.ts';
 
@@ -27,7 +28,7 @@ export function planCompletion({ preparation }: Pick<Product, 'preparation'>): P
     ...{ basic, copy, image },
     canComplete: summary?.can_complete ?? false,
     canCreateTask: summary?.can_create_task ?? false,
-    issues: summary?.blocking_items ?? [],
+    issues: (summary?.blocking_items ?? []).map(sellerText),
   };
 }
 

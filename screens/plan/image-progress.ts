@@ -5,6 +5,7 @@ import {
   type ProgressStatus,
 } from '../../contract/orders.ts';
 import { plannedImages } from '../../contract/planned-images.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import { KEY_REFUSED } from '../../contract/single-image.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { withoutServiceCode } from '../kit/service-code.ts';
@@ -95,7 +96,8 @@ export function imageProgress(product: Product): ImageProgress | undefined {
           ...{ tag: '等图片', tone: 'info', short: '等做图程序开始', needsSeller: false },
           text: `等做图程序开始，共 ${count} 张图片`,
         };
-  const { status = 'working', evidence = '' } = order.progress ?? {};
+  const { status = 'working' } = order.progress ?? {};
+  const evidence = sellerText(order.progress?.evidence ?? '');
   const making = `正在制作 ${count} 张图片`;
   if (status === 'working')
     return {

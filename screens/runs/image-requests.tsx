@@ -1,5 +1,6 @@
 import { Alert } from 'antd';
 import type { DiagnosticsEntry, DiagnosticsView } from '../../contract/image-production.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
@@ -68,7 +69,9 @@ function ImageRequest({ request, product, navigate }: RequestProps) {
   const isRejected = result_state === 'rejected';
   // The service has said nothing about it, but the program has found a fault.
   const isOwnFault = diagnostic_status === 'not_recorded' && error !== '';
-  const reason = isOwnFault ? userErrorText(withoutServiceCode(error)) : category_label || category;
+  const reason = isOwnFault
+    ? userErrorText(withoutServiceCode(error))
+    : sellerText(category_label || category || '');
   const openImages = () => {
     writeStored(SELECTED_PLAN, job_id);
     return navigate('plan-images');
@@ -82,7 +85,7 @@ function ImageRequest({ request, product, navigate }: RequestProps) {
       title={`${product} · ${slot_label}：${reason || '结果未知'}`}
       description={
         <>
-          下一步：{(!isOwnFault && next_action) || '到“商品图片”核对这张图片'}
+          下一步：{(!isOwnFault && sellerText(next_action ?? '')) || '到“商品图片”核对这张图片'}
           <details>
             <summary>查看原始信息</summary>
             模型：{model_id || '未记录'} · HTTP状态：{http_status ?? '未返回'} · 请求编号：

@@ -1,9 +1,11 @@
 import { Alert, Descriptions, Drawer } from 'antd';
 import type { ReactNode } from 'react';
+import { maskSecrets } from '../../contract/mask.ts';
 import { RUN_RECORD_DETAIL_FIELDS, RUN_UNCONFIRMED, type RunRecord } from '../../contract/runs.ts';
-import { redactSecrets } from '../kit/error-text.ts';
+import { userErrorText } from '../kit/error-text.ts';
 import { useLastOpened } from '../kit/last-opened.ts';
 import { wholeTime } from '../kit/list-time.tsx';
+import { OriginalText } from '../kit/original-text.tsx';
 import { StatusTag } from '../kit/tones.tsx';
 
 interface Props {
@@ -61,8 +63,18 @@ function fieldValue(field: keyof RunRecord, value: string, storeLabel: Props['st
     case 'updated_at':
       return wholeTime(value);
     case 'error':
-      return redactSecrets(value);
+      return <RunError error={value} />;
     default:
       return value;
   }
+}
+
+function RunError({ error }: { error: string }) {
+  const text = userErrorText(error);
+  return (
+    <>
+      {text}
+      {text !== maskSecrets(error) && <OriginalText>{error}</OriginalText>}
+    </>
+  );
 }

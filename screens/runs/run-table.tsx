@@ -2,7 +2,7 @@ import { Table, type TableColumnType } from 'antd';
 import { useMemo } from 'react';
 import type { RunRecord } from '../../contract/runs.ts';
 import { ActionButton } from '../kit/actions/index.ts';
-import { redactSecrets } from '../kit/error-text.ts';
+import { userErrorText } from '../kit/error-text.ts';
 import { ListTime } from '../kit/list-time.tsx';
 import { RowActions, RowButton } from '../kit/page/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
@@ -84,7 +84,7 @@ function runColumns(records: RunRecords, storeLabel: Props['storeLabel']): Table
       title: '错误',
       ellipsis: true,
       shouldCellUpdate: changed,
-      render: (_, { error }) => redactSecrets(error),
+      render: (_, { error }) => userErrorText(error),
     },
     {
       title: '操作',

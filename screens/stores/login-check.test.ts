@@ -66,8 +66,8 @@ test('stores are checked one after the other, every two seconds, and one run at 
 
 test('a store whose check fails keeps its reason, and the next one has its turn', async () => {
   const cases: [fail: () => Promise<void>, note: RegExp][] = [
-    [() => answer('verified', { attempt_id: 'another' }), /^核验回执身份不一致，请重试$/],
-    [() => answer('verified', { record_id: 'b' }), /^核验回执身份不一致，请重试$/],
+    [() => answer('verified', { attempt_id: 'another' }), /^核验结果和这家店铺对不上/],
+    [() => answer('verified', { record_id: 'b' }), /^核验结果和这家店铺对不上/],
     [
       () => answer('failed', { record_id: '', attempt_id: '', note: '店铺浏览器没有启动' }),
       /^店铺浏览器没有启动$/,

@@ -17,9 +17,8 @@ import {
 } from '../../contract/tasks.ts';
 import { ActionButton, ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
-import { redactSecrets, userErrorText } from '../kit/error-text.ts';
+import { userErrorText } from '../kit/error-text.ts';
 import { FailureAlert } from '../kit/failure-alert.tsx';
-import { failureText } from '../kit/ui-report.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
 import { pageWord, systemWord, taskStanding } from './task-standing.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
@@ -65,7 +64,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
       await reloadAfterManualStatus(board, reply);
       close();
     } catch (failure) {
-      setError(redactSecrets(failureText(failure)));
+      setError(userErrorText(failure));
       setSaving(false);
     }
   };

@@ -1,5 +1,5 @@
 import type { PrecheckResult } from '../../contract/tasks.ts';
-import { redactSecrets } from '../kit/error-text.ts';
+import { userErrorText } from '../kit/error-text.ts';
 import type { Tone } from '../kit/tones.tsx';
 
 interface PrecheckOutcome {
@@ -11,7 +11,7 @@ interface PrecheckOutcome {
 export function precheckOutcome(result: PrecheckResult): PrecheckOutcome {
   const { ok, error, warnings, warnings_approved, requires_confirmation } = result;
   const doubted = requires_confirmation && !error;
-  const parts = [ok ? '通过' : doubted ? '待确认' : '未通过', redactSecrets(error)];
+  const parts = [ok ? '通过' : doubted ? '待确认' : '未通过', userErrorText(error)];
   if (ok && warnings_approved) parts.push('已确认');
   else if (warnings.length > 0 && (ok || requires_confirmation)) parts.push(`${warnings.length} 条提醒`);
   return { text: parts.filter(Boolean).join(' · '), tone: ok ? 'success' : doubted ? 'warning' : 'error' };

@@ -89,7 +89,7 @@ async function addFoundImages(
   chosen: ChosenImages,
   { root, records }: Sidecar,
 ): Promise<DraftWithImages> {
-  if (chosen.images.length === 0) throw noImages();
+  if (chosen.images.length === 0) throw noImages(chosen.notes);
   return importImages(chosen, imageFolder(root, id), images =>
     records.change(() => {
       // Copying takes time. Meanwhile, another request may have changed the draft.

@@ -38,7 +38,10 @@ export async function importImages(
   save: (added: Omit<DraftAsset, 'id'>[]) => Draft,
 ): Promise<DraftWithImages> {
   if (images.length > MOST_IMAGES)
-    throw refuse(`一次最多添加${MOST_IMAGES}张图片，现在有${images.length}张，请分批添加`, 'too_many_images');
+    throw refuse(
+      `一次最多添加${MOST_IMAGES}张图片，现在有${images.length}张。请只留下要用的，再选择一次`,
+      'too_many_images',
+    );
   const paths = images.map(({ path }) => path);
   const faults = new Map<string, string>();
   const read = async (path: string) => {

@@ -2,6 +2,7 @@ import { open, readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { DRAFT_IMAGES } from '../../contract/drafts.ts';
 import { imageFormat, otherPicture, PICTURE_EXTENSIONS } from '../../contract/image-formats.ts';
+import { isSystemFile } from '../../contract/system-files.ts';
 import { readIfPresent, whenFree } from '../../platform/files.ts';
 import type { Refusal } from '../../platform/refusal.ts';
 import { refuse } from '../refusal.ts';
@@ -9,10 +10,6 @@ import { refuse } from '../refusal.ts';
 /** 2.jpg comes before 10.jpg. */
 const NUMBERED = new Intl.Collator('zh-CN', { numeric: true });
 const CHINESE = /^\p{Script=Han}/u;
-
-/** What systems and other programs put beside the seller's files, such as a "._1.jpg" for each "1.jpg". */
-const SYSTEM_NAMES =
-  /^(?:\.|~\$|(?:__MACOSX|System Volume Information|\$RECYCLE\.BIN|@eaDir|#recycle|desktop\.ini|(?:eh)?thumbs.*\.db)$)/i;
 
 /** No product has as many files or folders. Somebody has chosen a whole disk, which would take minutes to read. */
 const MOST_FILES = 5000;
@@ -39,7 +36,7 @@ export async function readFolder(folder: string): Promise<FolderContent | undefi
   const entries = await whenFree(folder, () => readdir(folder, { withFileTypes: true }));
   const content: FolderContent = { folder, images: [], folders: [], others: [] };
   for (const entry of entries.toSorted((a, b) => byName(a.name, b.name))) {
-    if (SYSTEM_NAMES.test(entry.name)) continue;
+    if (isSystemFile(entry.name)) continue;
     const path = join(folder, entry.name);
     if (entry.isDirectory()) content.folders.push(path);
     else if (await isImage(path)) content.images.push(path);

@@ -166,7 +166,7 @@ test('a folder as sellers have it gives all usable images, and names each other 
     '“20.HEIC”、“21.heic”是 HEIC 图片，请另存为 JPG 后再添加',
     '“22.jpg”、“23.jpg.crdownload”不完整或已损坏，请重新保存后再添加',
     '“24.gif”是 GIF 图片，请另存为 JPG 后再添加',
-    '“25.jpg”超过 20 MB，请压缩后再添加',
+    '“25.jpg”超过 20 MB，请把图片缩小后再添加',
   ];
   const others = '“说明.txt”、“主图.mp4”不是图片，没有加入';
 
@@ -213,7 +213,7 @@ test('a folder as sellers have it gives all usable images, and names each other 
   await assert.rejects(
     sidecar.invoke('builder.add_images', { ...adding, revision: again.revision, paths: tooMany }),
     {
-      message: '一次最多添加250张图片，现在有251张，请分批添加',
+      message: '一次最多添加250张图片，现在有251张。请只留下要用的，再选择一次',
     },
   );
   const empty = writeFiles(join(root, '空'), { '说明.txt': Buffer.from('') });

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import {
   type AddedImages,
   type AssetCategory,
@@ -10,13 +10,14 @@ import {
   MATERIAL_FOLDERS,
 } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { quotedNames } from '../../contract/photo-fault.ts';
 import type { Refusal } from '../../platform/refusal.ts';
 import type { Records } from '../database.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { importImages } from './image-copies.ts';
 import { imageFolder, readFolders } from './image-files.ts';
-import { namesOf, noImageNotes } from './left-out.ts';
+import { noImageNotes } from './left-out.ts';
 import { imagePreview } from './previews.ts';
 import { findDraft, findEditable, findRevision, reviseDraft } from './records.ts';
 
@@ -42,7 +43,7 @@ async function addImages(request: AddedImages, { root, records }: Sidecar): Prom
     paths.map(path => ({ path, category: replaced?.category ?? category })),
   );
   const notes = found.flatMap(({ notes }) => notes);
-  if (images.length === 0) throw noImages();
+  if (images.length === 0) throw noImages(notes);
   if (replace_id && images.length > 1) throw refuse('替换图片时只能选择一张', 'invalid_payload');
   const present =
     usable_only && !replace_id && !sku_id ? assets.filter(asset => asset.category === category) : [];
@@ -65,7 +66,10 @@ async function readChosen(path: string): Promise<{ paths: string[]; notes: strin
   if (!chosen) return { paths: [path], notes: [] };
   const inner = below.filter(({ images }) => images.length > 0).map(({ folder }) => folder);
   if (inner.length === 0) return { paths: chosen.images, notes: noImageNotes([chosen]) };
-  const names = namesOf(inner, '文件夹');
+  const names = quotedNames(
+    inner.map(folder => relative(path, folder)),
+    '文件夹',
+  );
   if (chosen.images.length === 0) throw refuse(`图片在${names}里，请选择其中一个文件夹`, 'no_images');
   return {
     paths: chosen.images,
@@ -133,6 +137,7 @@ function requireCategory(category: AssetCategory): void {
   if (!CATEGORIES.includes(category)) throw refuse('请选择图片用途', 'invalid_payload');
 }
 
-export function noImages(): Refusal {
-  return refuse('所选文件夹中没有图片，请换一个文件夹', 'no_images');
+/** The notes say what is in the folder instead. */
+export function noImages(notes: string[]): Refusal {
+  return refuse(['所选文件夹中没有图片，请换一个文件夹', ...notes].join('；'), 'no_images');
 }

@@ -12,10 +12,24 @@ export function faultsOf(paths: string[], faults: Map<string, string>): string[]
   );
 }
 
-/** Names the files in these folders that are no images, in one short line. */
+/** Suppliers send their photos like this. */
+const PACKED = /\.(?:zip|rar|7z)$/i;
+
+/** Names the files in these folders that are no images, in one short line for each remedy. */
 export function noImageNotes(folders: FolderContent[]): string[] {
   const others = folders.flatMap(({ others }) => others);
-  return others.length > 0 ? [`${namesOf(others, '文件', 3)}不是图片，没有加入`] : [];
+  const note = (paths: string[], fault: string) =>
+    paths.length > 0 ? [`${namesOf(paths, '文件', 3)}${fault}`] : [];
+  return [
+    ...note(
+      others.filter(path => PACKED.test(path)),
+      '是压缩包，请解压后再选择',
+    ),
+    ...note(
+      others.filter(path => !PACKED.test(path)),
+      '不是图片，没有加入',
+    ),
+  ];
 }
 
 export function namesOf(paths: string[], unit?: string, most?: number): string {

@@ -27,12 +27,14 @@ const NUMBERS = {
     isValid: value => Number.isSafeInteger(value) && value > 0,
     demand: '请填写大于0的整数',
   },
-  price: { unit: 'yuan', isValid: isPrice, demand: '请填写大于0的金额，最多两位小数' },
+  price: { unit: 'yuan', isValid: isPrice, demand: '请只写大于0的数字，最多两位小数，例如 29.90' },
   stock: { unit: 'pieces', isValid: Number.isSafeInteger, demand: '请填写整数，没有货填0' },
   cost: COST,
   shipping_fee: COST,
   pricing_factor: { isValid: value => value > 0, demand: '请填写大于0的数字' },
 } satisfies Partial<Record<keyof typeof SKU_COLUMNS, NumberColumn>>;
+
+const NO_SPECIFICATION = '还没有规格，上架前请补上';
 
 export function readTemplate(sheets: Sheet[]): Omit<ProductTemplate, 'source'> {
   const issues: TemplateIssue[] = [];
@@ -50,8 +52,10 @@ export function readTemplate(sheets: Sheet[]): Omit<ProductTemplate, 'source'> {
   const isFilled = [name, brand, description, ...facts, ...skus, ...materials].some(Boolean);
   if (!isFilled && !hasErrors())
     issues.push({ field: '商品', level: 'error', message: '还没有填写内容，请先填写商品资料和规格' });
-  else if (!name)
-    issues.push({ field: '商品', level: 'warning', message: '没有商品名称，请在创建商品时填写' });
+  else {
+    if (!name) issues.push({ field: '商品', level: 'warning', message: '没有商品名称，请在创建商品时填写' });
+    if (skus.length === 0) issues.push({ field: 'SKU', level: 'pending', message: NO_SPECIFICATION });
+  }
   return { valid: !hasErrors(), ...product, skus, materials, issues, warnings: [], reference: null };
 }
 
@@ -89,7 +93,7 @@ function isSum({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[]): 
   return found;
 }
 
-function readSku({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[]): TemplateSku {
+function readSku({ number, texts, unusable }: TemplateRow<'SKU'>, issues: TemplateIssue[]): TemplateSku {
   const report = (level: TemplateIssue['level'], message: string) =>
     issues.push({ field: `SKU 第${number}行`, level, message });
   const numberIn = (column: keyof typeof NUMBERS): number | null => {
@@ -101,8 +105,9 @@ function readSku({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[])
     report('error', `${SKU_COLUMNS[column].header}“${text}”有误，${demand}`);
     return null;
   };
-  if (!texts.specification) report('pending', '还没有规格，上架前请补上');
-  if (!texts.price) report('pending', '还没有售价，上架前请补上');
+  const isOpen = (column: keyof typeof texts) => !texts[column] && !unusable.includes(column);
+  if (isOpen('specification')) report('pending', NO_SPECIFICATION);
+  if (isOpen('price')) report('pending', '还没有售价，上架前请补上');
   const { unit, lid, code, note } = texts;
   const [image_name = ''] = fileNames(texts.image_name);
   const quantity = numberIn('quantity');

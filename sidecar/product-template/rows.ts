@@ -18,6 +18,8 @@ export interface TemplateRow<Name extends SheetName> {
   number: number;
   /** What the cells say; empty when there is nothing that can be used. */
   texts: Record<keyof (typeof SHEETS)[Name], string>;
+  /** The columns whose content can't be used. Each of them was reported. */
+  unusable: string[];
 }
 
 interface Column {
@@ -51,7 +53,12 @@ export function filledRows<Name extends SheetName>(
   const sheet = sheets.find(sheet => plainName(sheet) === name);
   if (!sheet && name === '图片') return [];
   if (!sheet)
-    throw refuse(`没有找到工作表“${name}”。请把它改回这个名称，或使用商品资料模板`, 'not_a_template');
+    throw refuse(
+      sheets.some(isKnown)
+        ? `没有找到工作表“${name}”。请把它改回这个名称，或重新下载模板`
+        : '这不是商品资料模板。请下载模板，把内容填进去，再上传',
+      'not_a_template',
+    );
   const head = sheet.rows.findIndex(row => columnsIn(name, row).filter(({ place }) => place >= 0).length > 1);
   const headRow = sheet.rows[head];
   if (!headRow)
@@ -86,14 +93,19 @@ export function filledRows<Name extends SheetName>(
   return rows.map(row => {
     for (const fault of faultsOf(row, columns)) report('error', fault, row);
     const texts = columns.map(column => [column.key, usable(row.cells.get(column.place), column)]);
-    return { number: row.number, texts: Object.fromEntries(texts) };
+    const unusable = columns.filter(column => faultOf(row.cells.get(column.place), column));
+    return {
+      number: row.number,
+      texts: Object.fromEntries(texts),
+      unusable: unusable.map(({ key }) => key),
+    };
   });
 }
 
 /** Warns of sheets with content that aren't the template's, such as a copy for another colour. */
 export function reportOtherSheets(sheets: Sheet[], issues: TemplateIssue[]): void {
   for (const sheet of sheets) {
-    if (Object.hasOwn(SHEETS, plainName(sheet))) continue;
+    if (isKnown(sheet)) continue;
     const report = (message: string) => issues.push({ field: sheet.name, level: 'warning', message });
     if (sheet.rows.length > 0) report(`这张工作表没有读取，只读取${Object.keys(SHEETS).join('、')}`);
     if (sheet.pictureRows.length > 0) report(PICTURE_LEFT_OUT);
@@ -114,6 +126,10 @@ function columnsIn(name: SheetName, { cells }: SheetRow): Column[] {
 /** Sellers mark a header, or add a unit: “*售价 (元)”. */
 function plainHeader(text: string): string {
   return text.replace(/[(（[【].*$|[\s*＊:：]/gs, '');
+}
+
+function isKnown(sheet: Sheet): boolean {
+  return Object.hasOwn(SHEETS, plainName(sheet));
 }
 
 function plainName({ name }: Sheet): string {

@@ -1,4 +1,5 @@
 import type { SourcingStatus } from '../../contract/offers.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import type { SourcingEvent } from '../../contract/sourcing-records.ts';
 import { isDiskFull, messageOf } from '../../platform/failure.ts';
 import { Refusal } from '../../platform/refusal.ts';
@@ -68,5 +69,5 @@ export function createToolbarClicks({ status, carryOut, tell }: Surroundings): T
 /** One line for the seller. */
 export function failureText(error: unknown): string {
   const isForSellers = error instanceof Refusal || isDiskFull(error);
-  return isForSellers ? messageOf(error).slice(0, 150) : '没有成功，请再试一次';
+  return isForSellers ? sellerText(messageOf(error)).slice(0, 150) : '没有成功，请再试一次';
 }

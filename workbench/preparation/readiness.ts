@@ -62,13 +62,6 @@ export function currentMatrix({
   return same(used, [spu_codes, snapshot, mapping]) ? matrix : undefined;
 }
 
-/** Why the SKUs have no prices from a source. Who has none would look for it in vain. */
-export function sourceFault({ workflow }: PreparationRecord): string {
-  return workflow?.snapshot
-    ? SOURCE_CHANGED
-    : `${SOURCE_CHANGED}；没有来源表时，请把计价方式改为直接填写售价`;
-}
-
 /**
  * Why it is still open whether the listing needs a certificate; undefined when it is settled. What the store's own page
  * says counts more than the seller's answer, but a page that couldn't be read says nothing.
@@ -130,7 +123,7 @@ function skuSourcePoints(preparation: Preparation, { skus }: ProductDraft['form'
   const errors = isSourced ? priceFaults(skus) : [];
   return [
     [skus.length === 0, 'skus', '至少添加一个SKU'],
-    [isSourced && !currentMatrix(preparation), 'matrix', sourceFault(preparation)],
+    [isSourced && !currentMatrix(preparation), 'matrix', SOURCE_CHANGED],
     ...errors.map((error): Point => [true, 'pricing', error]),
     [!pricing.confirmed || !pricing.source, 'pricing', '确认本商品计价规则或已批准的直接售价来源'],
   ];

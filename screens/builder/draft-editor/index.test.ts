@@ -14,6 +14,7 @@ import {
   SETUP_REQUIRED_PHRASE,
   SIDECAR_ENDED,
 } from '../../../contract/phrases.ts';
+import { sellerText } from '../../../contract/seller-texts.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
 import { chooseStores } from '../store-prices-and-stocks.ts';
@@ -232,7 +233,7 @@ test("somebody else's changes are never overwritten: the seller sees them, and c
   stored.a = { ...(stored.a as Draft), revision: 2, form: { title: 'theirs' } };
   editor.editBuilderForm({ title: 'mine' });
   await pass(500);
-  assert.equal(editor.state().saveFailure, REVISION_CONFLICT);
+  assert.equal(editor.state().saveFailure, sellerText(REVISION_CONFLICT));
   assert.equal(editor.state().saveStatus, '保存失败，内容仍在当前页面');
   await assert.rejects(editor.saveBuilderItem());
   assert.equal(stored.a?.form.title, 'theirs');
@@ -348,7 +349,7 @@ test('an action shows how it ended', async () => {
       /^填写检查失败：缺标题；缺主图$/,
     ],
     ['创建', () => fail('店铺已停用'), 'error', /^创建失败：店铺已停用$/],
-    ['创建', () => fail('服务退出(1)'), 'warning', /^(?!.*失败).*是否完成还未知/],
+    ['创建', () => fail('服务退出(1)'), 'warning', /^(?!.*失败).*结果未知/],
     [undefined, () => fail('店铺已停用'), undefined, /^店铺已停用$/],
   ];
   for (const [label, task, kind, told] of cases) {

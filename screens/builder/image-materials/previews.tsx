@@ -1,6 +1,6 @@
 import { message } from 'antd';
 import { useCallback, useState } from 'react';
-import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
+import type { AssetCategory, Draft, DraftWithImages } from '../../../contract/drafts.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -11,7 +11,7 @@ import { BusyTitle } from './busy-title.tsx';
 import { ImageList } from './image-list.tsx';
 
 /** Runs a command as an action, and shows the draft that it returns. Resolves when the action has ended. */
-export type ChangeImages = (task: (draft: Draft) => Promise<Draft | null>) => Promise<void>;
+export type ChangeImages = (task: (draft: Draft) => Promise<DraftWithImages | null>) => Promise<void>;
 
 interface Props {
   item: Draft;
@@ -21,6 +21,8 @@ interface Props {
 }
 
 const NOT_SAVED = '商品还没有保存好，图片没有改动。关闭预览后可以再保存一次。';
+
+const LEFT_OUT = '有文件没有加入，关闭预览就能看到原因';
 
 const ADD_FOLDER = '选择一个文件夹，加入其中的图片';
 
@@ -139,7 +141,9 @@ function useFailureToasts(change: ChangeImages): ChangeImages {
       await change(async draft => {
         saved = true;
         try {
-          return await task(draft);
+          const changed = await task(draft);
+          if (changed?.left_out?.length) void message.warning(LEFT_OUT);
+          return changed;
         } catch (failure) {
           tellFailure(failure);
           return null;

@@ -2,6 +2,7 @@ import { ApiOutlined } from '@ant-design/icons';
 import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
 import type { ImageChannel } from '../../../contract/image-profiles.ts';
+import { sellerText } from '../../../contract/seller-texts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -27,7 +28,7 @@ export function ConnectionCheck({ channel, disabled }: Props) {
         { profile_id: id },
         READ_LIMIT,
       );
-      setOutcome({ type: 'success', title, description: notice });
+      setOutcome({ type: 'success', title, description: sellerText(notice) });
     } catch (error) {
       setOutcome({ type: 'error', title, description: userErrorText(error) });
     }

@@ -1,6 +1,6 @@
 import { Alert, Table, type TableColumnType, Typography } from 'antd';
 import type { MarketingTask } from '../../../contract/marketing.ts';
-import { redactSecrets, userErrorText } from '../../kit/error-text.ts';
+import { userErrorText } from '../../kit/error-text.ts';
 import { OriginalText } from '../../kit/original-text.tsx';
 import { StatusTag, statusTone } from '../../kit/tones.tsx';
 import { taskNews } from '../task-news.ts';
@@ -41,7 +41,7 @@ export function TaskDetails({ task }: { task: Pick<MarketingTask, 'id'> & Partia
           {`${store_name} · ${count} 个商品 `}
           <StatusTag
             kind={statusTone(status)}
-            status={[status, message && redactSecrets(message)].filter(Boolean).join('：')}
+            status={[status, message && userErrorText(message)].filter(Boolean).join('：')}
           />
         </div>
       ))}

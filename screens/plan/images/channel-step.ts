@@ -1,4 +1,5 @@
 import { IF_TRUSTED } from '../../../contract/phrases.ts';
+import { sellerText } from '../../../contract/seller-texts.ts';
 import { KEY_REFUSED } from '../../../contract/single-image.ts';
 
 /** What the seller can change in the image channel, by the words that a reason then has. */
@@ -20,5 +21,6 @@ export function hostToAllow(reason: string): string | undefined {
 
 /** The button that leads to the channel when images can't be made because of it. */
 export function channelStep(reason: string): string | undefined {
-  return CHANNEL_STEPS.find(([words]) => reason.includes(words))?.[1];
+  const shown = sellerText(reason);
+  return CHANNEL_STEPS.find(([words]) => shown.includes(words))?.[1];
 }

@@ -5,6 +5,7 @@ import type { ConnectorPlanView } from '../../../contract/image-production.ts';
 import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
 import { withParts } from '../../../contract/painted-parts.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
+import { sellerText } from '../../../contract/seller-texts.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { NO_LIMIT, READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
@@ -120,7 +121,7 @@ async function run(
   if (!notice) return;
   // The images were ordered anew, because the product has changed.
   await product.read();
-  product.tell(SUITE_PLACE, { kind: 'warning', text: notice });
+  product.tell(SUITE_PLACE, { kind: 'warning', text: sellerText(notice) });
 }
 
 /** The image that is under way is still finished. */

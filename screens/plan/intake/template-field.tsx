@@ -20,7 +20,7 @@ const EMPTY_CELLS = '库存留空使用5000，填写0则保留0；未知价格�
 
 /** The table with what the product is. The seller gets it here, fills it in, and brings it back. */
 export function TemplateField({ intake, state, disabled }: Props) {
-  const { template, unread, downloadedTo, failures, busy } = state;
+  const { template, unread, isUnanswered, downloadedTo, failures, busy } = state;
   const isReading = busy === 'checking';
   return (
     <div className="intake-field">
@@ -67,7 +67,7 @@ export function TemplateField({ intake, state, disabled }: Props) {
             {unread && `没能读到“${unread.name}”：`}
             {failures.template}
           </p>
-          {unread && (
+          {unread && isUnanswered && (
             <ActionButton size="small" disabled={disabled} onClick={() => void intake.bring([unread])}>
               再读一次
             </ActionButton>

@@ -40,7 +40,7 @@ export function TemplateResult({ template }: { template: TemplatePreview }) {
   const errors = issues.filter(({ level }) => level === 'error');
   return (
     <div className="intake-result">
-      {!valid && <p className="intake-open">请在Excel里改好并保存，再上传一次。</p>}
+      {!valid && <p className="intake-open">请在表格里改好并保存，再点“换一份”上传。</p>}
       {isRecord(reference) && <p className="hint">{referenceText(reference)}</p>}
       {issues.length + warnings.length > 0 && (
         <ul className="intake-issues">

@@ -1,13 +1,14 @@
 import { UploadOutlined } from '@ant-design/icons';
 import { type ReactNode, useState } from 'react';
 import type { PhotoRole } from '../../../contract/attachments.ts';
+import { isSmallPhoto } from '../../../contract/image-limits.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
 import { photoOfSku } from '../../../contract/product-photos.ts';
 import { LargePhotos } from '../../kit/large-photos.tsx';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { PhotoTile } from './photo-tile.tsx';
 import { replacePhoto, setRole } from './product-photos.ts';
-import { LOST, ROLES } from './roles.ts';
+import { LOST, ROLES, TOO_SMALL } from './roles.ts';
 import { distinctNames } from './sku-names.ts';
 
 /** Certificates are added to the listing. */
@@ -47,7 +48,7 @@ export function PhotoTiles({ product, job, photos, editable, children }: Props) 
                 items: [{ key: 'replace', label: '重新上传…', icon: <UploadOutlined /> }],
                 take: () => void replacePhoto(product, photo.asset_id),
               }}
-              remark={!photo.data_url ? LOST : isKnown ? '' : '请选用途'}
+              remark={remarkOn(photo)}
               skus={shown.length > 1 ? `${shown.length} 个SKU` : shown.map(({ id }) => names.get(id)).join()}
               disabled={!editable}
               enlarge={() => setEnlarged(photo.id)}
@@ -63,4 +64,10 @@ export function PhotoTiles({ product, job, photos, editable, children }: Props) 
       />
     </>
   );
+}
+
+function remarkOn({ data_url, role = '', dimensions }: PlanMaterial): string {
+  if (!data_url) return LOST;
+  if (!Object.hasOwn(ROLES, role)) return '请选用途';
+  return role !== 'unused' && isSmallPhoto(dimensions) ? TOO_SMALL : '';
 }

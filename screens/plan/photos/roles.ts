@@ -20,3 +20,6 @@ export const ROLES: Record<PhotoRole, RoleTexts> = {
 
 /** Below a photo whose file is gone, was changed outside the program, or was never whole. */
 export const LOST = '丢失或损坏';
+
+/** Below a photo from which only poor images can be made. */
+export const TOO_SMALL = '尺寸偏小';

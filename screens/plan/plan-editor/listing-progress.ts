@@ -31,7 +31,12 @@ const MEND = { label: '去修改', page: 'builder' } as const;
 const WAITING: Step = { state: '未开始', kind: 'neutral', text: '' };
 
 const RECORD: Record<BuilderHandoff['status'], (handoff: BuilderHandoff) => Step> = {
-  snapshot_drift: ({ reason = '' }) => ({ state: '待核对', kind: 'warning', text: reason, way: MEND }),
+  snapshot_drift: ({ reason }) => ({
+    state: '待核对',
+    kind: 'warning',
+    text: groupedErrorText(reason),
+    way: MEND,
+  }),
   check_blocked: ({ errors }) => ({
     state: '需要处理',
     kind: 'warning',

@@ -1,4 +1,5 @@
 import type { JobView } from '../../../contract/listing-jobs.ts';
+import { sellerText } from '../../../contract/seller-texts.ts';
 import { lacksTarget, usualTarget } from '../../builder/usual-target.ts';
 import type { PlanHandoff } from '../../kit/navigate.ts';
 import { planCompletion } from '../completion.ts';
@@ -147,7 +148,7 @@ function adoptedMeanwhile(product: OpenProduct, before: string | undefined): Job
 async function openListing({ product, navigate }: Editor, job: JobView): Promise<void> {
   const { operation_plan: plan, listing_handoff: handoff } = job.preparation ?? {};
   if (!plan?.adopted_version?.id || !handoff?.ready) {
-    const text = handoff?.reason ?? '任务资料已变化，请重新核对';
+    const text = sellerText(handoff?.reason ?? '任务资料已变化，请重新核对');
     product.tell(PLAN_PLACE, { kind: 'error', text });
     return;
   }

@@ -6,6 +6,7 @@ import {
   type ProductPlan,
   type ProductPlanRecord,
 } from '../../../contract/product-plan.ts';
+import { sellerText } from '../../../contract/seller-texts.ts';
 import { imageSource } from '../image-source.ts';
 import type { PlannedJob, ProductState } from '../open-product/index.ts';
 
@@ -87,7 +88,11 @@ export function planFacts({ job, unsaved }: Pick<ProductState, 'unsaved'> & { jo
     policy: edited ?? savedPolicy(record) ?? DEFAULT_POLICY,
     isPolicyChanged,
     preview,
-    blocking: preview?.blocking_items ?? knownItems(job),
+    blocking: (preview?.blocking_items ?? knownItems(job)).map(item => ({
+      ...item,
+      reason: sellerText(item.reason),
+      user_action: sellerText(item.user_action),
+    })),
     hits,
     confirmedHits,
     openHits: hits.filter(({ id }) => !confirmedHits.includes(id)),

@@ -1,6 +1,7 @@
 import { Alert } from 'antd';
 import { memo } from 'react';
-import { sellerText, UNREAD_SKUS } from '../../../contract/phrases.ts';
+import { UNREAD_SKUS } from '../../../contract/phrases.ts';
+import { sellerText } from '../../../contract/seller-texts.ts';
 import { RowButton } from '../../kit/page/index.ts';
 
 /** More would take the place of the SKUs. */

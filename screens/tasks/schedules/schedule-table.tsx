@@ -1,7 +1,7 @@
 import { Table, type TableColumnType } from 'antd';
 import { normalizeStoreCode } from '../../../contract/stores.ts';
 import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
-import { redactSecrets } from '../../kit/error-text.ts';
+import { userErrorText } from '../../kit/error-text.ts';
 import { RowActions, RowButton } from '../../kit/page/index.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
 import { pageWord } from '../task-standing.ts';
@@ -45,7 +45,7 @@ const COLUMNS: TableColumnType<TaskSchedule>[] = [
     title: '结果',
     width: 150,
     ellipsis: true,
-    render: (_, { error, started }) => (error ? redactSecrets(error) : `${started ?? 0} 条`),
+    render: (_, { error, started }) => (error ? userErrorText(error) : `${started ?? 0} 条`),
   },
 ];
 

@@ -1,7 +1,6 @@
 import { confirmedFacts } from '../../../contract/fact-texts.ts';
 import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import { sellerText } from '../../../contract/phrases.ts';
 import type { ReadinessResult, RuleEvidence } from '../../../contract/plan-readiness.ts';
 import type { ExecutionPolicy, ProductPlan } from '../../../contract/product-plan.ts';
 import type { SkuCombination } from '../../../contract/sku-plan.ts';
@@ -95,12 +94,7 @@ function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
 
 /** Refreshing helps only once the SKUs themselves can be told apart. */
 export function skuPlanPoint(refusal: string | undefined): Point {
-  return [
-    'sku_plan_invalid',
-    'sku_plan',
-    refusal && sellerText(refusal),
-    '先核对商品的SKU和规格，再点“更新SKU规格方案”',
-  ];
+  return ['sku_plan_invalid', 'sku_plan', refusal, '先核对商品的SKU和规格，再点“更新SKU规格方案”'];
 }
 
 /** What each SKU of a plan must have, beside its code, price and stock. */

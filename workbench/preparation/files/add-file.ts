@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import type { Attachment } from '../../../contract/attachments.ts';
+import { MOST_PRODUCT_FILES } from '../../../contract/image-limits.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { bytesDigest, currentDigest } from '../../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../../platform/files.ts';
@@ -9,8 +10,6 @@ import type { Preparation } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 import { type FileContent, type NamedBytes, readContent } from './file-content.ts';
 import { jobFolder } from './index.ts';
-
-const MOST_FILES = 30;
 
 /** A file that the product can use. */
 export interface UsableFile extends NamedBytes {
@@ -40,8 +39,8 @@ export async function readFile(
   const isKnown = held.some(({ sha256 }) => sha256 === file.sha256);
   // The product has the facts of a known file already.
   const content = await readContent(file, isKnown ? [] : facts);
-  if (!isKnown && held.length >= MOST_FILES)
-    throw new UnusableFile(subject, `放不下了，一个商品最多 ${MOST_FILES} 个文件`);
+  if (!isKnown && held.length >= MOST_PRODUCT_FILES)
+    throw new UnusableFile(subject, `放不下了，一个商品最多 ${MOST_PRODUCT_FILES} 个文件`);
   return { ...file, source_path, content };
 }
 

@@ -11,7 +11,7 @@ import { project } from '../../sources/sop-source-skus/index.ts';
 import { currentQualification } from '../digests.ts';
 import { readAttachedPhoto, usedPhotos } from '../files/product-photos.ts';
 import { openImages, plannedProduct } from '../planned-images.ts';
-import { currentMatrix, sourceFault } from '../readiness.ts';
+import { currentMatrix, SOURCE_CHANGED } from '../readiness.ts';
 import type { ProductDraft, ProductJob } from '../record.ts';
 import { priceFaults } from '../skus/price-faults.ts';
 import { matrixProjection } from '../skus/table-prices.ts';
@@ -28,7 +28,7 @@ export async function requirePricedSource(
 ): Promise<void> {
   if (job.preparation.pricing.mode !== 'source_plus') return;
   const matrix = currentMatrix(job.preparation);
-  if (!matrix) throw refuse(sourceFault(job.preparation));
+  if (!matrix) throw refuse(SOURCE_CHANGED);
   const priced = project(await matrixProjection({ job, draft }, services, matrix), draft.form);
   const faults = priceFaults(priced, fault => module === 'skus' || FAULTS_OF_ALL_MODULES.test(fault));
   if (faults.length > 0) throw refuse(faults.join('；'));

@@ -1,7 +1,7 @@
 import type { PhotoRole } from '../../../contract/attachments.ts';
-import { SMALL_PHOTO } from '../../../contract/image-limits.ts';
+import { isSmallPhoto } from '../../../contract/image-limits.ts';
 import { isFilled } from '../../../contract/payload.ts';
-import type { IntakeSku, ReceiptPhoto } from '../../../contract/photo-recognition.ts';
+import type { IntakeSku } from '../../../contract/photo-recognition.ts';
 import type { SeenPhoto } from './seen-photos.ts';
 import { shows } from './sku-candidates.ts';
 
@@ -14,12 +14,11 @@ export function warningsAbout(
 ): string[] {
   const images = photos.map(({ image }) => image);
   const has = (role: PhotoRole) => images.some(image => image.role_candidate === role);
-  const isSmall = ({ dimensions: { width, height } }: ReceiptPhoto) => Math.min(width, height) < SMALL_PHOTO;
   const unseen = skus.filter(sku => !images.some(image => shows(image, sku)));
   const warnings = [
     photos.some(({ metadata }) => metadata.is_blurry) && '存在模糊图片，请人工核对',
     !has('product_primary') && '没有认出主照片，请把一张照片设为主照片',
-    images.some(isSmall) && '存在分辨率偏小的图片，请人工核对',
+    images.some(({ dimensions }) => isSmallPhoto(dimensions)) && '存在分辨率偏小的图片，请人工核对',
     ...unseen.map(sku => `SKU“${sku.source_specification || sku.ref_key}”没有自己的照片，请核对`),
     new Set(images.map(({ sha256 }) => sha256)).size < images.length && '有重复的图片，请核对',
     has('unused') && '有照片没有用上，请核对用途',

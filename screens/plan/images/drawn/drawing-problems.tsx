@@ -1,6 +1,7 @@
 import { Alert } from 'antd';
 import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
 import { imageNumbers } from '../../../../contract/image-suite.ts';
+import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { showSku } from '../../sections/copy/sku-focus.ts';
@@ -59,7 +60,9 @@ export function DrawingProblems({ editor, plan, change, changePhotos }: Props) {
 }
 
 function problemsOf({ slots }: ConnectorPlanView): Problem[] {
-  const all = slots.flatMap(slot => slot.failure_reasons.map(({ reason, code }) => ({ reason, code, slot })));
+  const all = slots.flatMap(slot =>
+    slot.failure_reasons.map(({ reason, code }) => ({ reason: sellerText(reason), code, slot })),
+  );
   return [...Map.groupBy(all, ({ reason }) => reason).values()].map(same => ({
     ...{ reason: same[0]?.reason ?? '', code: same[0]?.code ?? '' },
     slots: same.map(({ slot }) => slot),

@@ -3,6 +3,7 @@ import { isDrawnHere, isPaidFor } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import type { RightsStatus } from '../../../../contract/image-rights.ts';
 import { isFilled } from '../../../../contract/payload.ts';
+import { sellerText } from '../../../../contract/seller-texts.ts';
 import { profileDisplayName } from '../../../kit/image-profiles.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
@@ -116,7 +117,7 @@ export function ProductionDetails({ plan, view, plans, frames }: Props) {
           {
             title: '检查',
             render: (_, { picture: { review } }) =>
-              review && (review.passed ? '通过' : review.checks.issues.join('；')),
+              review && (review.passed ? '通过' : review.checks.issues.map(sellerText).join('；')),
           },
           {
             title: '重做',
@@ -149,7 +150,7 @@ function Diagnostic({ slot, number }: { slot: ConnectorSlotView; number: number 
       ；错误码：
       {provider_code ?? '未返回'}；{provider_message ?? '未返回'} · 请求编号{' '}
       {diagnostic.provider_request_id || provider_request_id || '未返回'}
-      <small> {next_action}</small>
+      <small> {sellerText(next_action)}</small>
     </p>
   );
 }

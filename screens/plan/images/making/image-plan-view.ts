@@ -6,6 +6,7 @@ import type {
   ImageSlotState,
   PlanIssue,
 } from '../../../../contract/image-production.ts';
+import { sellerText } from '../../../../contract/seller-texts.ts';
 import type { Tone } from '../../../kit/tones.tsx';
 
 /** What the page shows of images in production, computed from their plan. */
@@ -132,7 +133,11 @@ function pendingItems({ state, readiness_blockers, failure_reasons }: ConnectorP
     const { code, sku_id, slot_id = '', reason }: PlanIssue = issue;
     const key = JSON.stringify(sku_id ? [code, sku_id] : [code, slot_id, reason]);
     const action = ACTIONS[code] ?? USUAL_ACTION;
-    if (!found.has(key)) found.set(key, { code, slot_id, reason, action, ...(sku_id && { sku_id }) });
+    if (!found.has(key))
+      found.set(key, {
+        ...{ code, slot_id, action, ...(sku_id && { sku_id }) },
+        reason: sellerText(reason),
+      });
   }
   return [...found.values()];
 }

@@ -5,6 +5,7 @@ import { isDrawnHere, isLost } from '../../../../contract/image-costs.ts';
 import { LONGEST_REASON } from '../../../../contract/image-decisions.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { linesOf } from '../../../../contract/image-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton, type ActionButtonProps } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';
@@ -50,7 +51,7 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
   const { outcomes, editable } = useProduct(product);
   const { text } = pictureState(plan, slot);
   const words = linesOf(copy);
-  const faults = review?.passed === false ? review.checks.issues : [];
+  const faults = review?.passed === false ? review.checks.issues.map(sellerText) : [];
   return (
     <div className="made-image">
       {asset && <LargePicture key={asset.sha256} small={picture} path={src} name={slot.label} />}
@@ -68,7 +69,7 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
           <ActionButton onClick={change}>改照片和文字</ActionButton>
         </div>
       )}
-      {slot.state === 'needs_review' && <p>{slot.needs_processing || error}</p>}
+      {slot.state === 'needs_review' && <p>{sellerText(slot.needs_processing || error)}</p>}
       {/* Only while the seller compares them with the image, or waits for it. */}
       {words.length > 0 && faults.length === 0 && !unsettled && (
         <p className="hint">规划的文字：{words.join(' · ')}</p>

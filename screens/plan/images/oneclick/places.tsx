@@ -2,6 +2,7 @@ import { LoadingOutlined } from '@ant-design/icons';
 import { Tooltip } from 'antd';
 import { useState } from 'react';
 import { isAccepted, type OneclickSet, type OneclickSlot } from '../../../../contract/oneclick-set.ts';
+import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { StatusTag } from '../../../kit/tones.tsx';
@@ -144,7 +145,7 @@ function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { 
 }
 
 function faultOf({ blocking_reason, review_warning }: OneclickSlot): string {
-  return review_warning || blocking_reason || '';
+  return sellerText(review_warning || blocking_reason || '');
 }
 
 interface FaultProps {

@@ -3,6 +3,7 @@ import { areDesigned, plainPurpose } from '../../../../contract/drawn-images.ts'
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../../contract/image-suite.ts';
 import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
+import { sellerText } from '../../../../contract/seller-texts.ts';
 import { hasPlan } from '../../generate-plan.ts';
 import { imageOrder } from '../../image-source.ts';
 import type { ProductState } from '../../open-product/index.ts';
@@ -85,7 +86,7 @@ function outdated(draft: ImageDraft): OpenPoint[] {
   // None of them can be planned without a main photo, and that is said already.
   if (old.length === 0 || !draft.material_selection.primary_asset_id) return [];
   const reason = failures[0]?.reason;
-  const text = `${subject(old)}没能跟上商品资料的变化${reason ? `：${reason}` : ''}`;
+  const text = `${subject(old)}没能跟上商品资料的变化${reason ? `：${sellerText(reason)}` : ''}`;
   return [{ kind: 'open', text, images: old }];
 }
 

@@ -6,6 +6,7 @@ import type { ImageSlot, ReferenceKind } from '../../../../contract/image-suite.
 import { designedCopy } from '../../../../contract/image-texts.ts';
 import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
 import type { ProductData } from '../../../../contract/preparation.ts';
+import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { addPhotoOfSku, choosePhoto } from '../../photos/product-photos.ts';
@@ -45,7 +46,7 @@ export function PlannedImage({ product, draft, photos: readPhotos, editable, ima
     <div className="planned-image">
       {needs_processing && (
         <p className="planned-lack">
-          {needs_processing}
+          {sellerText(needs_processing)}
           {unconfirmed.length > 0 && editable && (
             <ActionButton
               size="small"

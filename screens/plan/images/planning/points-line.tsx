@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, useState } from 'react';
+import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton, useFocusInPlace } from '../../../kit/actions/index.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
 import { FoldButton } from '../fold-button.tsx';
@@ -122,7 +123,7 @@ export function PointsLine({ points, adopted, frames, folds, open, setOpen, goTo
                     {frames.findIndex(({ id }) => id === image.id) + 1}{' '}
                     {frames.find(({ id }) => id === image.id)?.name}
                   </ActionButton>
-                  <span>{image.needs_processing || point.text}</span>
+                  <span>{sellerText(image.needs_processing ?? '') || point.text}</span>
                 </li>
               )),
             )}

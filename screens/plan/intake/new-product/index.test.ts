@@ -171,6 +171,22 @@ test('a file that is no usable template is refused, and all else stays as it was
   assert.deepEqual([name, materials, skus, failures.template], ['保鲜盒', '耐热', [], '']);
 });
 
+test('a filled template stays when the seller brings what can be no template', async () => {
+  const intake = await filled();
+  const { template } = intake.state();
+  const cases: [name: string, chosenAs: 'photos' | undefined, refusal: RegExp][] = [
+    ['视频.mp4', undefined, /^$/],
+    ['质检报告.pdf', 'photos', /^$/],
+    ['介绍.docx', undefined, /“介绍.docx”不是商品资料模板/],
+    ['~$保鲜盒.xlsx', undefined, /请选择“保鲜盒.xlsx”/],
+  ];
+  for (const [name, chosenAs, refusal] of cases) {
+    await intake.bring([workbook(name)], chosenAs);
+    assert.match(intake.state().failures.template, refusal);
+    assert.equal(intake.state().template, template);
+  }
+});
+
 test('a template and photos that come together are recognised together, and never with two templates', async () => {
   answers['sop.product_photo'] = ({ data }: PhotoPart) => ({
     sha256: data,

@@ -15,7 +15,7 @@ import { fireWindowEvent, type PlanIntake } from '../../../kit/window-events.ts'
 import { generatePlan, hasPlan, PLAN_INSTRUCTION, PLAN_PLACE } from '../../generate-plan.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { openProduct } from '../../open-product/open-products.ts';
-import { sortFiles, templateRefusal } from '../brought-files.ts';
+import { isTable, sortFiles, templateRefusal } from '../brought-files.ts';
 import {
   createIntakePhotos,
   type IntakePhotos,
@@ -48,10 +48,10 @@ export interface NewProduct extends Followed<NewProductState>, Guarded {
   readReference(): Promise<void>;
   downloadTemplate(): Promise<void>;
   /**
-   * Takes the filled template, photos, or both together. A template takes the place of an earlier one, also when it can't be
-   * used.
+   * Takes the filled template, photos, or both together. A table takes the place of an earlier template, also when it can't
+   * be used.
    */
-  bring(files: readonly File[]): Promise<void>;
+  bring(files: readonly File[], chosenAs?: 'photos'): Promise<void>;
   /** Creates the product and has its plan generated. After a failure, it does only what is missing. */
   create(navigate: Navigate): Promise<void>;
   /** Waits no longer for a plan that can't be stopped, and shows the product without it. */
@@ -225,8 +225,8 @@ export function createNewProduct(ask: Ask): NewProduct {
     }
   }
 
-  async function bring(files: readonly File[]): Promise<void> {
-    const { templates, photos: images } = sortFiles(files);
+  async function bring(files: readonly File[], chosenAs?: 'photos'): Promise<void> {
+    const { templates, photos: images } = sortFiles(files, chosenAs);
     // Photos that come with a template are recognised after it was read.
     const reading = templates.length > 0 && readTemplate(templates);
     await Promise.all([reading, photos.add(images)]);
@@ -237,14 +237,15 @@ export function createNewProduct(ask: Ask): NewProduct {
     if (!open) return;
     if (busy) return fail('template', `正在处理，请稍后再放入“${files[0]?.name}”。`);
     const refusal = templateRefusal(files);
-    change({ unread: null, ...(refusal && { template: null }) });
+    change({ unread: null, ...(refusal && files.some(isTable) && { template: null }) });
     fail('template', refusal);
     if (refusal) return;
     const file = files[0] as File;
     await run('checking', 'template', async isWanted => {
       const template = await previewTemplate(file).catch(failure => {
         // The prices of an earlier one may be older than those that the seller wanted to bring.
-        if (isWanted()) change({ template: null, unread: file });
+        const isUnanswered = failureText(failure) === SERVICE_READ_LIMIT.unanswered;
+        if (isWanted()) change({ template: null, unread: file, isUnanswered });
         throw failure;
       });
       if (!isWanted()) return;
@@ -365,7 +366,10 @@ export function createNewProduct(ask: Ask): NewProduct {
 }
 
 async function previewTemplate(file: File): Promise<TemplatePreview> {
-  const { name, data } = await readAttachmentFile(file);
+  const { name, data } = await readAttachmentFile(file).catch(() => {
+    // The page can't read a file any more that was saved anew after it was chosen.
+    throw new Error('文件刚刚改过或移走了，请重新选择');
+  });
   return invokeInBackground('sop.product_template_preview', { name, data }, SERVICE_READ_LIMIT);
 }
 

@@ -21,8 +21,10 @@ export interface NewProductState {
   /** Where the empty template was saved. */
   downloadedTo: string;
   template: TemplatePreview | null;
-  /** The template for which no answer has come. It can be read again without being chosen once more. */
+  /** The template that was not read. Photos wait for a better one, because recognising them is paid for. */
   unread: File | null;
+  /** No answer has come for it. Only then it helps to read the same file again. */
+  isUnanswered: boolean;
   skus: readonly IntakeSkuRow[];
   /** What the template says about photos. */
   templatePhotos: readonly TemplatePhoto[];
@@ -51,6 +53,7 @@ export const NOTHING_ENTERED: Omit<NewProductState, 'open'> = {
   downloadedTo: '',
   template: null,
   unread: null,
+  isUnanswered: false,
   skus: [],
   templatePhotos: [],
   imageStart: 'system_default',

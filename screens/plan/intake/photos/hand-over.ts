@@ -16,6 +16,7 @@ export interface ChosenImage {
 /** In bytes. Base64 has four characters for three of them. Larger parts would hold up what the seller does meanwhile. */
 const PART = 3 * 150_000;
 
+const FOLDER = '是文件夹，请打开它，再选择里面的照片';
 const NOT_ADDED = '刚才选的没有添加。请少选几张，其余的可以在创建后添加';
 
 export function fromFile(file: File): ChosenImage {
@@ -30,11 +31,12 @@ export function fromText(name: string, data: string): ChosenImage {
 }
 
 /** Why a file can't be taken, as it follows the file's name. Empty when it can. */
-export async function faultOf({ size, read }: ChosenImage): Promise<string> {
+export async function faultOf({ name, size, read }: ChosenImage): Promise<string> {
   const start = await read(0, 12)
     .then(atob)
     .catch(() => null);
-  if (start === null) return UNREADABLE;
+  // A folder that was dropped looks like a file that has gone.
+  if (start === null) return /\.[a-z]{3,4}$/i.test(name) ? UNREADABLE : FOLDER;
   return photoFault(
     size,
     Uint8Array.from(start, character => character.charCodeAt(0)),

@@ -1,5 +1,6 @@
-import { SMALL_PHOTO } from '../../../../contract/image-limits.ts';
+import { isSmallPhoto } from '../../../../contract/image-limits.ts';
 import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
+import { TOO_SMALL } from '../../photos/roles.ts';
 import { type IntakePhoto, isKnown } from './photo-role-and-skus.ts';
 
 /** Why the seller should look at a photo, in a word or two. Empty when all is well. */
@@ -9,7 +10,5 @@ export function remarkOn(photo: IntakePhoto, receipt: IntakeReceipt | null): str
   if (role === 'unused') return manual_override ? '' : '请核对';
   if (role === 'qualification') return '';
   if (receipt?.image_metadata_candidates[ref_key]?.is_blurry) return '有些模糊';
-  return handed && Math.min(handed.dimensions.width, handed.dimensions.height) < SMALL_PHOTO
-    ? '尺寸偏小'
-    : '';
+  return handed && isSmallPhoto(handed.dimensions) ? TOO_SMALL : '';
 }

@@ -18,7 +18,7 @@ import './photos.css';
 interface PhotoSectionProps {
   photos: IntakePhotos;
   /** Takes the files that the seller has chosen. The template may be among them. */
-  bring(files: readonly File[]): Promise<void>;
+  bring(files: readonly File[], chosenAs: 'photos'): Promise<void>;
   skus: readonly IntakeSkuRow[];
   templatePhotos: readonly TemplatePhoto[];
   /** The product is being created, or it exists already. */
@@ -49,7 +49,7 @@ export function PhotoSection({ photos: intake, bring, skus, templatePhotos, disa
           disabled={disabled || photos.length >= MOST_PHOTOS}
           disabledReason={disabled ? undefined : `最多 ${MOST_PHOTOS} 张`}
           extensions={EXTENSIONS}
-          choose={bring}
+          choose={files => bring(files, 'photos')}
         >
           添加照片
         </FilesButton>

@@ -1,4 +1,5 @@
 import { Table } from 'antd';
+import { sellerText } from '../../../../contract/seller-texts.ts';
 import { groupedErrorText } from '../../../kit/error-text.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
@@ -14,7 +15,10 @@ import { BlockingRow, StoreRow } from './rows-to-settle.tsx';
 export function ListingCard({ editor }: { editor: Editor }) {
   const { adopted_version: version, execution_status, error } = editor.facts.record;
   const isSent = Boolean(editor.job.runtime?.length);
-  const progress = [execution_status, version?.product_plan_only && error && groupedErrorText(error)];
+  const progress = [
+    sellerText(execution_status ?? ''),
+    version?.product_plan_only && error && groupedErrorText(error),
+  ];
   const storeName = useStoreNames();
   const { store_ids = [], publish_date } = version?.builder_snapshot ?? {};
   const target = [...store_ids.map(storeName), publish_date && `${publish_date} 发布`].filter(Boolean);

@@ -1,5 +1,6 @@
 import { categoryNames, targetStores } from '../../../../contract/drafts.ts';
 import type { BlockingItem } from '../../../../contract/plan-readiness.ts';
+import { sellerText } from '../../../../contract/seller-texts.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useStoreNames } from '../../store-names.ts';
@@ -77,7 +78,7 @@ export function ReadinessCard({ editor }: { editor: Editor }) {
         </div>
       )}
       {preview && preview.warnings.length > 0 && !state.work && (
-        <p className="hint">非阻断提醒：{preview.warnings.join('；')}</p>
+        <p className="hint">非阻断提醒：{preview.warnings.map(sellerText).join('；')}</p>
       )}
     </Card>
   );

@@ -1,4 +1,5 @@
 import { Alert } from 'antd';
+import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import { planCompletion } from '../../completion.ts';
@@ -22,7 +23,7 @@ export function AdoptedVersion({ editor: { job, facts, navigate } }: { editor: E
         type="warning"
         showIcon
         title="已采用的方案不能直接上架"
-        description={isChanged ? '标题或SKU改过，请重新采用' : handoff.reason}
+        description={isChanged ? '标题或SKU改过，请重新采用' : handoff.reason && sellerText(handoff.reason)}
         action={
           // The page of the listing can take them back.
           isChanged && (

@@ -7,6 +7,7 @@ import {
 import { skuLabel } from '../../../../contract/drafts.ts';
 import type { RuleHit } from '../../../../contract/forbidden-words.ts';
 import type { PlannedSkuText } from '../../../../contract/product-plan.ts';
+import { sellerText } from '../../../../contract/seller-texts.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
 import { adoptedCopySkill, currentCopyValue, isBlockingRuleHit } from '../../completion.ts';
 import type { PlannedJob } from '../../open-product/index.ts';
@@ -74,7 +75,7 @@ export function listingText<Skill extends CopySkill>(skill: Skill, job: PlannedJ
   const value = shownValue(skill, job);
   const { prohibited_term_hits = [], rule_warnings = [] } = copy_info ?? {};
   const hits = [...prohibited_term_hits, ...rule_warnings].filter(({ field }) => field === skill);
-  const reason = (adopted && copy_info?.skills[skill]?.reason) ?? '';
+  const reason = sellerText((adopted && copy_info?.skills[skill]?.reason) ?? '');
   const decided = adopted?.created_at ?? '';
   const proposals = proposalsOf(skill, job, { value, decided });
   const isIncomplete =

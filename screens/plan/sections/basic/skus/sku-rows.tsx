@@ -3,6 +3,7 @@ import { type DraftSku, skuLabel } from '../../../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
 import { isPrice, typedPrice } from '../../../../../contract/money.ts';
 import type { IntakeValue } from '../../../../../contract/photo-recognition.ts';
+import { sellerText } from '../../../../../contract/seller-texts.ts';
 import { TextCell } from '../../../../kit/sku-table/index.ts';
 import { typedQuantity } from '../../../../kit/typed-counts.ts';
 import type { OpenProduct } from '../../../open-product/index.ts';
@@ -168,7 +169,9 @@ const SkuRow = memo(
 
 /** Why the source table gives a SKU no price. */
 function priceFault({ pricing_errors }: DraftSku): string {
-  return Array.isArray(pricing_errors) ? pricing_errors.join('；') : '';
+  return Array.isArray(pricing_errors)
+    ? pricing_errors.map(error => sellerText(String(error))).join('；')
+    : '';
 }
 
 /** What a row shows, as a text. After every save the objects are new, but mostly say the same. */
