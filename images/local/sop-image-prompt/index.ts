@@ -178,7 +178,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
   async function checked(request: Shown, step = '保存'): Promise<Checked> {
     const { id, token, mode, settings, local } = request;
     const preview = previews.get(token);
-    if (!preview || preview.job_id !== id) throw refuse('这次预览已失效，请重新预览');
+    if (!preview || preview.job_id !== id) throw refuse('这份指令已经过期，请重新生成');
     const job = await jobOf(id);
     if (job.local && local && !isTyped(job, local)) throw refuse('独立资料已改变，请重新预览');
     const isSame =

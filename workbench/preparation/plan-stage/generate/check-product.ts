@@ -20,7 +20,7 @@ export function checkProduct(work: Work, services: Services, request: Generation
   const { preparation } = job;
   const { scope } = request;
   if (draft.state !== 'editing')
-    throw refuse('商品记录已经创建，不能再换方案。需要新的方案时，请复制为新商品');
+    throw refuse('商品记录已经创建，不能再换方案。要新的方案，请在“商品填写”里复制为新商品');
   // Other programs create products, too, and add a source table later.
   if (!isStarted(preparation) && !currentMatrix(preparation))
     throw refuse('这个商品没有可以用来写方案的资料，请点“录入新商品资料”重新录入');
