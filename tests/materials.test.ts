@@ -31,7 +31,6 @@ test('the photos of a product that was entered here get the wanted size and a wa
   await says('主图 1 张');
 
   await page.locator('.nav-menu button[data-page=materials]').click();
-  await page.locator('main [aria-label="选择SP-0001"]').click();
   await choose('目标店铺', 'ST01 · 暖屿家居旗舰店');
   await fill('::-p-aria(宽)', '600');
   await fill('::-p-aria(水印)', 'A&B <家居>');

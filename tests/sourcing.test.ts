@@ -76,7 +76,7 @@ test('offers that were ticked on the results become plans with the prices that t
     await page.locator('.nav-menu button[data-page=sourcing-1688]').click();
     await page.locator(`::-p-xpath(//tr[contains(., "${name}") and contains(., "已生成")])`).wait();
     await open(name);
-    await page.waitForSelector('main[data-action-page=plan-basic]');
+    await page.waitForSelector('main[data-action-page=plan-check]');
     const { form, preparation } = await openedPlan();
     assert.deepEqual(
       form.skus?.map(({ price }) => price),

@@ -14,7 +14,7 @@ import { keepEqual } from '../kit/keep-equal.ts';
 import { oneAtATime } from '../kit/one-at-a-time.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
 import { type Leaving, saveAndLeave } from '../kit/save-and-leave.ts';
-import { readStored, writeStored } from '../kit/storage.ts';
+import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { NO_LIMIT, READ_LIMIT, SAVE_LIMIT, type TimeLimit } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { isTypingTaken } from '../kit/unsaved-texts.ts';
@@ -107,7 +107,8 @@ export function createOpenBrief(ask: Ask): OpenBrief {
   const { state, subscribe, change } = followedState<BriefState>({
     ...NOTHING_OPEN,
     mode: null,
-    subject: readStored(LAST_SUBJECT) || OWN_DRAFT,
+    // The first time, it is the product on which the seller works. Otherwise they would type again what it says.
+    subject: readStored(LAST_SUBJECT) || readStored(SELECTED_PLAN) || OWN_DRAFT,
   });
   /** What is opened next doesn't wait for a save of the one before, and takes nothing from its answer. */
   const openings = onlyNewest();

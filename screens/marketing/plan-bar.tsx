@@ -14,6 +14,7 @@ export function PlanBar() {
   const bar = useRef<HTMLElement>(null);
   const work = useOpenPlanPart(state => state.work);
   const task = useOpenPlanPart(state => state.task);
+  const hasProducts = useOpenPlanPart(({ form }) => form !== null && form.items.length > 0);
   const isBusy = work !== '';
   // What is being typed makes another version.
   const isTyping = useIsTyping();
@@ -50,8 +51,8 @@ export function PlanBar() {
               检查方案
             </RunButton>
             <RunButton
-              type="primary"
-              uiRole="primary"
+              // Until then, they are the next step.
+              {...(hasProducts && { type: 'primary', uiRole: 'primary' })}
               icon={<RobotOutlined />}
               disabled={isBusy || isHandedOver}
               disabledReason={
@@ -63,8 +64,21 @@ export function PlanBar() {
             </RunButton>
           </div>
         </div>
-        <PlanNotice />
+        <PlanNotice before={<Beforehand />} />
       </section>
     </ClosedReasonContext>
+  );
+}
+
+/** Stands where the notices come later, so that the buttons keep their place. */
+function Beforehand() {
+  const capabilities = useOpenPlanPart(state => state.capabilities);
+  return (
+    <p className="hint marketing-beforehand">
+      {capabilities &&
+        (capabilities.browser_execution
+          ? '交给助手时会先检查，有问题就不会报名。'
+          : '这台电脑不会自动报名。检查通过后，请照着方案到店铺后台设置活动。')}
+    </p>
   );
 }

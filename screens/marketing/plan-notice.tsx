@@ -1,4 +1,5 @@
 import { Alert } from 'antd';
+import type { ReactNode } from 'react';
 import { LOCAL_CHECK, type MarketingCheck } from '../../contract/marketing.ts';
 import { changeAround, RunButton } from '../kit/actions/index.ts';
 import { FailureAlert } from '../kit/failure-alert.tsx';
@@ -8,8 +9,11 @@ import { hasEdits } from './open-plan.ts';
 import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
 import { taskNews } from './task-news.ts';
 
-/** The newest about the open plan: why the last action has failed, what the check has found, or what became of it. */
-export function PlanNotice() {
+/**
+ * The newest about the open plan: why the last action has failed, what the check has found, or what became of it. `before`
+ * stands there until something has been done.
+ */
+export function PlanNotice({ before = null }: { before?: ReactNode }) {
   const plan = useOpenPlan();
   const isOutdated = useOpenPlanPart(state => state.isOutdated);
   const isEdited = useOpenPlanPart(hasEdits);
@@ -46,7 +50,7 @@ export function PlanNotice() {
       />
     );
   if (check) return <CheckNotice check={check} />;
-  if (!task) return null;
+  if (!task) return before;
   const { reason, ...news } = taskNews(task, wasFound);
   return <Alert className="alert-line marketing-notice" showIcon {...news} description={reason} />;
 }

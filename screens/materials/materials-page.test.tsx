@@ -65,7 +65,10 @@ const says = (text: string) =>
   assert.ok(place.textContent?.includes(text), `${text} in ${place.textContent}`);
 
 test('only ticked products that are listed are sent, and what was chosen stays when the page is left', async () => {
-  readStores = async () => [{ record_id: 'a', code: 'ST01', name: '暖屿家居' }];
+  readStores = async () => [
+    { record_id: 'a', code: 'ST01', name: '暖屿家居' },
+    { record_id: 'b', code: 'ST02', name: '小满厨房' },
+  ];
   await open();
   await settle();
   says('3 个商品 · 已选 1');

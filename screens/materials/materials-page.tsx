@@ -22,9 +22,14 @@ export function MaterialsPage({ navigate }: { navigate: Navigate }) {
   const materials = useAnswer('materials', () => cachedInvoke('materials.list'));
   const { stores = [], ...storeReads } = useStores();
   const list = materials.content ?? cachedCommandResult('materials.list');
-  const selected = list?.items.filter(({ product_code }) => state.selected.includes(product_code)) ?? [];
+  const items = list?.items ?? [];
+  // The only product is the one that is meant, like the only store.
+  const selected =
+    items.length === 1
+      ? [...items]
+      : items.filter(({ product_code }) => state.selected.includes(product_code));
   const isEmpty = list?.items.length === 0;
-  const store = stores.find(({ record_id }) => record_id === state.store);
+  const store = stores.length === 1 ? stores[0] : stores.find(({ record_id }) => record_id === state.store);
   return (
     <div className="page">
       <Card

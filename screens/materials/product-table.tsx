@@ -41,7 +41,11 @@ export function ProductTable({ products, selected, select }: Props) {
         columnWidth: 36,
         selectedRowKeys: selected.map(({ product_code }) => product_code),
         onChange: codes => select(codes.map(String)),
-        getCheckboxProps: ({ product_code }) => ({ 'aria-label': `选择${product_code}` }),
+        getCheckboxProps: ({ product_code }) => ({
+          'aria-label': `选择${product_code}`,
+          // It stays ticked.
+          disabled: products.length === 1,
+        }),
       }}
     />
   );

@@ -117,6 +117,12 @@ export function nextSection(sections: PlanSection[], page: PlanPage): Pick<PlanS
   return open ?? { page: 'plan-check', label: '核对与采用' };
 }
 
+/** Where the seller begins with a new plan. The last page shows all that the others hold, so they open only for what is missing. */
+export function firstPage(job: PlannedJob): PlanPage {
+  const lacksNothing = planSections(job).every(({ stage, later }) => stage === '已完成' || later);
+  return lacksNothing ? 'plan-check' : 'plan-basic';
+}
+
 /** Why the seller should stay in a section. Its page has the fields for it. */
 export function missingOn(job: PlannedJob, sections: PlanSection[], page: PlanPage): string | undefined {
   // Images are made after the plan was adopted.

@@ -38,7 +38,7 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   home: ({ event }) => <HomePage event={event} />,
   // The shell shows this page itself, so that a login check continues while another page is open.
   stores: () => null,
-  'sourcing-1688': ({ navigate }) => <Sourcing1688Page navigate={navigate} />,
+  'sourcing-1688': ({ navigate }) => <Sourcing1688Page navigate={navigate} readFirstPage={readFirstPage} />,
   'new-product': planSection('plan-basic'),
   'plan-basic': planSection('plan-basic'),
   'plan-copy': planSection('plan-copy'),
@@ -64,6 +64,14 @@ export function PageRouter({ name, ...shell }: ShellProps & { name: PageKey }) {
 
 function assistant({ navigate, leaveGuard }: ShellProps) {
   return <AssistantPage navigate={navigate} leaveGuard={leaveGuard} />;
+}
+
+function readFirstPage(plan_id: string): Promise<PlanPage> {
+  return import('../plan/first-page.ts').then(
+    ({ readFirstPage }) => readFirstPage(plan_id),
+    // That page says itself that its code can't be loaded.
+    () => 'plan-basic',
+  );
 }
 
 function planSection(section: PlanPage) {

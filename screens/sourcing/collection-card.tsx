@@ -1,3 +1,4 @@
+import { Alert } from 'antd';
 import type { SourcingStatus } from '../../contract/offers.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
@@ -5,7 +6,6 @@ import { userErrorText } from '../kit/error-text.ts';
 import { Card, FailedNotice } from '../kit/page/index.ts';
 import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { StatusTag } from '../kit/tones.tsx';
-import { Failure } from './failure.tsx';
 import { OpenMarketButton } from './open-market-button.tsx';
 import { SettingsRow } from './settings-row.tsx';
 import type { Collection } from './use-collection.ts';
@@ -15,14 +15,13 @@ const HELP = '不合条件的搜索结果会变灰；加价系数和图片用途
 
 interface Props {
   collection: Collection;
-  openings: Openings;
   /** While there are no offers yet, the button stands in their place. */
   hasMarketButton: boolean;
 }
 
 /** The account with which offers are collected, and what is used for all of them. */
-export function CollectionCard({ collection, openings, hasMarketButton }: Props) {
-  const { status, trouble, setTrouble } = collection;
+export function CollectionCard({ collection, hasMarketButton }: Props) {
+  const { status, setTrouble } = collection;
 
   async function logOut(): Promise<void> {
     setTrouble('');
@@ -55,17 +54,33 @@ export function CollectionCard({ collection, openings, hasMarketButton }: Props)
       }
     >
       <SettingsRow />
-      <Failure text={trouble} close={() => setTrouble('')} />
+    </Card>
+  );
+}
+
+/** What holds the collection up. It comes while the seller may be reaching for a row, so it stands below all of them. */
+export function CollectionNotices({ collection, openings }: { collection: Collection; openings: Openings }) {
+  const { trouble, setTrouble } = collection;
+  return (
+    <>
+      {trouble && (
+        <Alert
+          className="alert-line notice-below"
+          type="error"
+          showIcon
+          title={trouble}
+          closable={{ onClose: () => setTrouble('') }}
+        />
+      )}
       {openings.failure && (
         <FailedNotice
-          inForm
           title="刚采集的商品还没有决定"
           reason={openings.failure}
           retry={openings.openAwaited}
           retryText="重新打开"
         />
       )}
-    </Card>
+    </>
   );
 }
 

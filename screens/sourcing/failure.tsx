@@ -1,7 +1,7 @@
 import { Alert } from 'antd';
 
 /** Why a step has failed, where the seller has begun it. */
-export function Failure({ text, close }: { text: string; close?: () => void }) {
+export function Failure({ text }: { text: string }) {
   if (!text) return null;
-  return <Alert type="error" showIcon title={text} closable={close && { onClose: close }} />;
+  return <Alert type="error" showIcon title={text} />;
 }

@@ -14,7 +14,7 @@ import { type NextStep, nextStep, STATES, stateReason, titleTarget } from './rec
 
 export interface WaysOn {
   openRecord(id: string): Promise<void>;
-  openPlan(plan_id: string): void;
+  openPlan(plan_id: string): Promise<void>;
   /** Reads the list again. */
   changed(): Promise<void>;
 }
@@ -47,7 +47,7 @@ export function RecordTable({ records, ...waysOn }: Props) {
   const steps: Record<NextStep, (record: ListedRecord) => Promise<unknown>> = {
     取消排队: ({ id: record_id }) =>
       invokeInBackground('sourcing1688.skip', { record_id, queue_action: 'cancel' }, STEP_LIMIT),
-    打开方案: async ({ plan_id }) => waysOn.openPlan(plan_id),
+    打开方案: ({ plan_id }) => waysOn.openPlan(plan_id),
     // The host may ask the seller first.
     重新生成: ({ id: record_id }) =>
       invokeInBackground('sourcing1688.generate', { record_id, queue_action: 'retry' }, NO_LIMIT),

@@ -51,7 +51,8 @@ test('each offer has the button that helps it on, and says why that was refused'
   const root = createRoot(document.getElementById('root') as HTMLElement);
   after(() => act(async () => root.unmount()));
   const settle = () => act(() => new Promise<void>(done => setImmediate(done)));
-  await act(async () => root.render(<Sourcing1688Page navigate={async () => true} />));
+  const plan = { navigate: async () => true, readFirstPage: async () => 'plan-check' as const };
+  await act(async () => root.render(<Sourcing1688Page {...plan} />));
   await settle();
 
   const rows = document.querySelectorAll('tbody tr.ant-table-row');

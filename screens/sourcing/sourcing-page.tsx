@@ -1,7 +1,8 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
+import type { PlanPage } from '../../contract/pages.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
-import { CollectionCard } from './collection-card.tsx';
+import { CollectionCard, CollectionNotices } from './collection-card.tsx';
 import { HistoryCard, isEmpty } from './history-card.tsx';
 import { OfferDialog } from './offer/index.tsx';
 import { OpenMarketButton } from './open-market-button.tsx';
@@ -11,8 +12,15 @@ import { useHistory } from './use-history.ts';
 import { useOpenings } from './use-openings.ts';
 import './sourcing.css';
 
+interface Props {
+  navigate: Navigate;
+  /** Finds out where the seller goes on with a plan. */
+  readFirstPage(plan_id: string): Promise<PlanPage>;
+}
+
 /** Offers of 1688 are collected, decided on one by one, and followed until they are product plans. */
-export function Sourcing1688Page({ navigate }: { navigate: Navigate }) {
+export function Sourcing1688Page({ navigate, readFirstPage }: Props) {
+  const page = useRef<HTMLDivElement>(null);
   const history = useHistory();
   const [offer] = useState(() =>
     createOpenOffer(() => {
@@ -29,16 +37,18 @@ export function Sourcing1688Page({ navigate }: { navigate: Navigate }) {
   const { awaiting_record_id = '', batch_remaining = 0 } = collection.status ?? {};
   const openings = useOpenings(offer, awaiting_record_id);
 
-  function openPlan(plan_id: string): void {
+  async function openPlan(plan_id: string): Promise<void> {
+    const first = await readFirstPage(plan_id);
+    // The seller may have gone elsewhere meanwhile.
+    if (!page.current) return;
     writeStored(SELECTED_PLAN, plan_id);
-    void navigate('plan-basic');
+    await navigate(first);
   }
 
   return (
-    <div className="page">
+    <div ref={page} className="page">
       <CollectionCard
         collection={collection}
-        openings={openings}
         hasMarketButton={history.content ? !isEmpty(history.content) : Boolean(history.failure)}
       />
       <HistoryCard
@@ -50,6 +60,7 @@ export function Sourcing1688Page({ navigate }: { navigate: Navigate }) {
         openPlan={openPlan}
         changed={history.read}
       />
+      <CollectionNotices collection={collection} openings={openings} />
       <OfferDialog offer={offer} remaining={batch_remaining} openPlan={openPlan} />
     </div>
   );

@@ -255,6 +255,12 @@ test('a planned image keeps its texts and the wish of the seller, and one that w
   assert.match(prompt, /SKU图 白色 大号：文字“白色 大号”“29元”。照片：02。/);
   assert.match(prompt, /SKU图 蓝色 大号：文字“天蓝色”“35元”。照片：03。/);
   assert.doesNotMatch(prompt, /等资料|其他 35元|特别要求/);
+
+  // What was told to whoever writes the texts of an offer is nothing for a designer.
+  const instruction =
+    '根据1688货源资料和已确认的商品事实生成本款可上架商品方案。SKU文案必须逐条完整包含原value1/value2。';
+  Object.assign(job.preparation.operation_plan ?? {}, { instruction });
+  assert.doesNotMatch((await instruct(job, brief('all'))).prompt, /特别要求|value1/);
 });
 
 test('only the templates of the program are used', async t => {

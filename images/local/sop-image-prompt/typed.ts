@@ -47,8 +47,8 @@ const NEXT_AT_ONCE = /(?<![和与跟、到至照像按比看考用])\s?(?=第[�
 const PHOTO = /(?<!\p{Script=Han})图\s*([一二三四五六七八九十]|\d+)/gu;
 /** Nobody says more of their photos, and each is compared with all of them. */
 const MOST_NOTES = 100;
-/** What the program asks for when the seller doesn't say anything, on the page and in a local program. */
-const USUAL_PLAN = /^(?:根据|基于本款)已确认商品事实/;
+/** What the program asks for when the seller doesn't say anything: on the page, for an offer, and in a local program. */
+const USUAL_PLAN = /^(?:根据|基于本款)(?:1688货源资料和)?已确认的?商品事实/;
 
 export function sortTyped(
   settings: ImagePromptSettings,

@@ -1,3 +1,4 @@
+import { PlusOutlined } from '@ant-design/icons';
 import { Table, type TableColumnType } from 'antd';
 import { useMemo } from 'react';
 import {
@@ -58,7 +59,11 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
         <EmptyState
           title="还没有商品"
           text="同一个活动可以加入几家店铺的商品。"
-          actions={<ActionButton {...choice}>选择商品</ActionButton>}
+          actions={
+            <ActionButton {...choice} uiRole="primary" icon={<PlusOutlined />}>
+              选择商品
+            </ActionButton>
+          }
         />
       </Card>
     );

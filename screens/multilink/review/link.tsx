@@ -33,7 +33,9 @@ export const ReviewedLink = memo(({ linkId }: { linkId: string }) => {
       >
         <header>
           <h3>{`链接 ${link.display_index}`}</h3>
-          <LinkState linkId={linkId} />
+          <span className="reviewed-link-state">
+            <LinkState linkId={linkId} />
+          </span>
           <LinkTitle linkId={linkId} />
           <LinkSwitch linkId={linkId} isActive={link.active} />
         </header>

@@ -24,6 +24,7 @@ export function StandingLine({ toPublish }: { toPublish(): void }) {
   const [tag, tone] = PHASE_TAGS[phase];
   const changes = changesOf(round);
   const isSettled = phase === 'complete' || phase === 'off';
+  const isDone = phase === 'complete' && isAtRest(changes);
   const titlesFit = round.links.every(
     ({ active, link_id }) =>
       !active || [...(round.title.links[link_id]?.current_title ?? '')].length === TITLE_LENGTH,
@@ -35,17 +36,14 @@ export function StandingLine({ toPublish }: { toPublish(): void }) {
         <>
           <strong>{settledText(standing, changes, titlesFit)}</strong>
           <Undecided {...changes} />
-          {phase === 'complete' && isAtRest(changes) && (
-            <>
-              {titlesFit && (
-                <ActionButton size="small" uiRole="functional" icon={<SendOutlined />} onClick={toPublish}>
-                  去上架
-                </ActionButton>
-              )}
-              <RedrawCost />
-            </>
-          )}
+          {isDone && <RedrawCost />}
           {phase !== 'off' && <End>{counts(standing).join(' · ')}</End>}
+          {/* Not where the work was paused a moment ago. */}
+          {isDone && titlesFit && (
+            <ActionButton size="small" uiRole="primary" icon={<SendOutlined />} onClick={toPublish}>
+              去上架
+            </ActionButton>
+          )}
         </>
       ) : (
         <>

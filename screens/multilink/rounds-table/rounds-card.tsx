@@ -2,7 +2,7 @@ import { EllipsisOutlined, ReloadOutlined } from '@ant-design/icons';
 import { useEffect, useMemo, useState } from 'react';
 import { ActionButton, MenuButton } from '../../kit/actions/index.ts';
 import { FirstImages } from '../../kit/first-images.tsx';
-import { Card, EmptyState, ReadContent } from '../../kit/page/index.ts';
+import { Card, EmptyState, ReadContent, SampleTag } from '../../kit/page/index.ts';
 import { ResizableTable } from '../../kit/resizable-table/index.ts';
 import { CleanupNotice } from './cleanup-notice.tsx';
 import type { MultiLinkTaskTableProps } from './index.tsx';
@@ -37,7 +37,7 @@ export function RoundsCard(page: MultiLinkTaskTableProps) {
       title="多链接商品"
       note={
         <>
-          {`发布日期 ${page.taskDate}${count ? ` · ${count} 轮链接` : ''}`}
+          {`发布日期 ${page.taskDate}${count ? ` · ${count} 轮链接` : ''}`} {Boolean(count) && <SampleTag />}
           {page.otherDays}
         </>
       }

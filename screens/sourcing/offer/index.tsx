@@ -29,7 +29,7 @@ interface Props {
   offer: OpenOffer;
   /** How many offers of the batch come after this one. */
   remaining: number;
-  openPlan(plan_id: string): void;
+  openPlan(plan_id: string): Promise<void>;
 }
 
 /** Shows the open offer. The seller corrects it, and decides whether it becomes a product plan. */

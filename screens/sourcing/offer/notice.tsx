@@ -1,13 +1,13 @@
 import { Alert, type AlertProps } from 'antd';
 import { leavesDoubt } from '../../../contract/phrases.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
+import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { isClosed, type OpenOfferState } from '../open-offer.ts';
 import { firstOf } from './gaps.tsx';
 
 interface Props extends Pick<OpenOfferState, 'record' | 'failure'> {
   preview: NonNullable<OpenOfferState['preview']>;
-  openPlan(plan_id: string): void;
+  openPlan(plan_id: string): Promise<void>;
 }
 
 /** What blocks the way to a plan, above everything else. There is one at most. */
@@ -22,9 +22,9 @@ export function Notice({ openPlan, ...offer }: Props) {
       {...notice}
       action={
         plan_id && offer.record?.status !== 'skipped' ? (
-          <ActionButton size="small" uiRole="functional" icon={null} onClick={() => openPlan(plan_id)}>
+          <RunButton size="small" uiRole="functional" icon={null} run={() => openPlan(plan_id)}>
             {isClosed(offer) ? '打开方案' : '打开原方案'}
-          </ActionButton>
+          </RunButton>
         ) : undefined
       }
     />

@@ -315,7 +315,8 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
         return { id: slot.id, title: title.trim(), subtitle: subtitle.trim() };
       });
       await carryOut('starting', async () => {
-        await send('confirm_copy', { copy, confirm_copy: true });
+        // Shown before the run begins, the set would look as if it had stopped.
+        await request('confirm_copy', { copy, confirm_copy: true });
         await run();
       });
     },
@@ -352,7 +353,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
     },
     async redo(slot_id) {
       await carryOut('starting', async () => {
-        await send('redo', { slot_id });
+        await request('redo', { slot_id });
         await run();
       });
     },
