@@ -93,12 +93,12 @@ test('images that nobody has planned are painted, but not before those of the SK
   assert.equal(done.state, 'ready', done.error);
   assert.match(
     questions.at(-1)?.detail ?? '',
-    /付费 17至51 次[\s\S]*检查图片另外按模型用量计费，共 19至53 次/,
+    /付费 17 至 51 次[\s\S]*检查图片另外按模型用量计费，共 19 至 53 次/,
   );
   const [{ id: slot_id = '', asset } = {}] = done.slots;
   const rejected = { id: slot_id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' };
   const renewed = await finish(suites, done, [rejected]);
-  assert.match(questions.at(-1)?.detail ?? '', /付费 1至2 次/);
+  assert.match(questions.at(-1)?.detail ?? '', /付费 1 至 2 次/);
 
   // One that was made elsewhere is traced to the same photos.
   const detail = renewed.slots.find(({ kind }) => kind === 'detail');

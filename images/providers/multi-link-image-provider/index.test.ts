@@ -276,7 +276,7 @@ test('what is wrong before anything is sent costs nothing, and is told', async (
       not,
       /超过provider上限/,
     ],
-    [{ prompt: ' ' }, not, /提示词/],
+    [{ prompt: ' ' }, not, /制作要求/],
     [{ request_id: '../one' }, not, /编号/],
     [{ request_id: 'one.' }, not, /编号/],
     [{ profile_id: 'elsewhere' }, channel, /不是官方/],
