@@ -37,7 +37,7 @@ test('the seller has images made, stopped, continued, made again and accepted, a
   await press('开始做图');
   const question = await agree(page, '暂不制作');
   const total = Number(question.match(/这次制作 (\d+) 张/)?.[1]);
-  assert.match(question, new RegExp(`付费 ${total}至${3 * total} 次`));
+  assert.match(question, new RegExp(`付费 ${total} 至 ${3 * total} 次`));
   assert.equal(paid(), 0);
   let release = hold();
   await press('开始做图');
