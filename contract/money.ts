@@ -39,12 +39,12 @@ export function price(
   multiplier: unknown = '1',
 ): number {
   const [factor, whole = '', fraction = ''] = MULTIPLIER.exec(String(multiplier ?? '')) ?? [];
-  if (factor === undefined) throw new Error('加价系数有误，请用半角数字填写，最多四位小数');
+  if (factor === undefined) throw new Error('加价系数有误，请用英文输入法填写数字，最多四位小数');
   if (!/^\d+$/.test(String(quantity))) throw new Error('数量必须是整数');
   const scale = 10n ** BigInt(fraction.length);
   const [unit, fee] = [hundredths(String(cost ?? ''), '成本'), hundredths(String(shipping ?? ''), '快递费')];
   const total = (BigInt(unit) * BigInt(String(quantity)) + BigInt(fee)) * BigInt(whole + fraction);
-  if (total % scale !== 0n) throw new Error('售价不是整分，请调整成本、快递费或加价系数');
+  if (total % scale !== 0n) throw new Error('算出的售价有不到 1 分的零头，请调整成本、快递费或加价系数');
   return yuan(Number(total / scale));
 }
 

@@ -37,21 +37,22 @@ export function isTooDeep(value: unknown, levels = MOST_LEVELS): boolean {
 
 /** A text that must not be empty, such as an id. */
 export function requiredText(payload: object, key: string): string {
-  return text(payload, key) || refuse(key);
+  return text(payload, key) || refuseField(key);
 }
 
 /** A text that may be empty. */
 export function text(payload: object, key: string): string {
   const value = (payload as Payload)[key];
-  return typeof value === 'string' ? value : refuse(key);
+  return typeof value === 'string' ? value : refuseField(key);
 }
 
 /** A whole number from 0, or the given one when none was sent. */
 export function count(payload: object, key: string, otherwise: number): number {
   const value = (payload as Payload)[key] ?? otherwise;
-  return Number.isSafeInteger(value) && Number(value) >= 0 ? Number(value) : refuse(key);
+  return Number.isSafeInteger(value) && Number(value) >= 0 ? Number(value) : refuseField(key);
 }
 
-function refuse(key: string): never {
-  throw new PayloadError(`请求内容有误，请刷新后重试（${key}）`);
+/** Refuses a payload because of this field. Its name is for whoever wrote the sender, not for the seller. */
+export function refuseField(key: string): never {
+  throw new PayloadError('这一步没有完成，请再试一次。仍不成功，请重新打开软件。', { cause: key });
 }

@@ -80,7 +80,7 @@ function candidate({ id, name }: DraftAsset): Row['candidates'][number] {
 function reasonOf(values: number, same: number, partly: number): string {
   if (values === 0) return '规格没有填写';
   if (same === 1) return '文件名与规格一致';
-  if (same > 1) return `有${same}张同名图片，请手动选择`;
+  if (same > 1) return `有 ${same} 张同名图片，请手动选择`;
   return partly > 0 ? '只有部分规格相符，请手动选择' : '没有名称相符的图片';
 }
 

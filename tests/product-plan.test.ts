@@ -333,7 +333,7 @@ test('an adopted plan gets to its publish tasks by itself, and does nothing twic
   assert.deepEqual(await goOn(second), ['committed', 'authorize_uncertain']);
   for (const id of [second, fourth]) {
     await recover(id, '加入上架列表');
-    await answer('授权并加入');
+    await answer('加入列表');
     await says('已加入上架列表，尚未执行发布');
   }
   for (const id of ids) assert.deepEqual(await goOn(id), ['committed', 'synced']);

@@ -114,7 +114,7 @@ test('each link is in each store once, whatever the stores, the sidecar and a lo
   await button('核对结果 链接 2 ST05').click();
   await fill('[role=dialog] #settle-link_goods_id', '7001');
   await press('保存结果');
-  await says('这个平台商品 ID 是');
+  await says('这个平台商品 ID 已经用于');
   await fill('[role=dialog] #settle-link_goods_id', '7002');
   await answer('保存结果');
   await button('核对结果 链接 3 ST05').click();
@@ -164,5 +164,5 @@ async function retitle(title: string): Promise<void> {
   await fill('[aria-label=新标题]', title);
   await page.keyboard.press('Enter');
   await button('保存并采用').click();
-  await says(`${title}${[...title].length}字`);
+  await says(`${title}${[...title].length} 字`);
 }

@@ -39,7 +39,7 @@ export function judgeCategory(
   const unfilled = rowsOf(form.attributes).find(
     ({ name, value }) => !trimmed(name) || !(trimmed(value) || known.has(trimmed(name))),
   );
-  if (unfilled) found.push({ ...issue('缺失', '有属性的名称或内容未填'), attribute: unfilled.name ?? '' });
+  if (unfilled) found.push({ ...issue('缺失', '有属性还没有填名称或内容'), attribute: unfilled.name ?? '' });
   else if (status !== 'ready') found.push(issue('建议', '平台属性与店铺类目仍待检查'));
   return {
     status: found.some(({ kind }) => kind === '缺失') ? 'blocked' : status,
@@ -128,7 +128,7 @@ function valueIssues(definition: AttributeDefinition, value: string, { sources }
   const { name, options, options_complete, free, multiple } = definition;
   if (!options_complete || free || multiple || options.length === 0 || options.includes(value)) return [];
   const choice = `可选：${options.join('、')}；来源：${sources.join('、')}`;
-  return [issue('预警', `属性不在平台选项中：${name} 当前值：${value}，${choice}`, name)];
+  return [issue('预警', `属性不在平台选项中：${name}是“${value}”，${choice}`, name)];
 }
 
 function issue(kind: IssueKind, message: string, attribute = ''): CheckIssue {

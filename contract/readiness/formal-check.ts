@@ -40,7 +40,7 @@ export function judgeFormal(last: LastCheck): Judgement {
   if (last.check && last.checkCurrent === false)
     return { ...oneIssue('建议', '检查结果已过期，请重新检查'), status: 'expired' };
   const check = currentCheck(last);
-  if (!check) return { ...oneIssue('建议', '尚无检查结果，请先检查'), status: 'needs_check' };
+  if (!check) return { ...oneIssue('建议', '还没有检查，请先检查'), status: 'needs_check' };
   if (hasPassed(check)) return { status: 'passed', issues: [], hints: [] };
   const errors = textsOf(check.errors);
   // With errors, an approval of the warnings wouldn't help.

@@ -64,5 +64,5 @@ export function builderCheckHints(
 }
 
 function approved(warning: CheckIssue): CheckIssue {
-  return { ...warning, kind: '建议', message: `${warning.message}（当前检查已放行）` };
+  return { ...warning, kind: '建议', message: `${warning.message}（已确认）` };
 }

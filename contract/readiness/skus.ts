@@ -68,7 +68,7 @@ export function unfitSpecs(sku: SkuRow) {
 
 /** How a fault names its SKU. */
 export function skuTitle(sku: SkuRow, index: number): string {
-  return `第${index + 1}个SKU“${skuLabel(sku)}”`;
+  return `第 ${index + 1} 个SKU“${skuLabel(sku)}”`;
 }
 
 /** What is wrong with each SKU, in their order. */
@@ -118,7 +118,7 @@ export function judgeSkus(item: DraftSkus, warningsPassed: boolean): Judgement {
   if (skus.length === 0) addHint('SKU：没有填写');
   for (const name of missingSpecNames(item.form)) addHint(`${name}：没有选择`);
   for (const [index, sku] of skus.entries()) {
-    const name = `第${index + 1}个SKU`;
+    const name = `第 ${index + 1} 个SKU`;
     issues.push(...emptyIn(sku).map(({ fault }) => name + fault));
     if (!hasPrice(sku)) issues.push(`${name}价格无效`);
     if (sku.stock === 0) issues.push(`${name}库存为0`);

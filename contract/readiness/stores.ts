@@ -37,7 +37,7 @@ export function judgeTarget({ publish_date }: DraftForm, chosen: ChosenStore[]):
   else if (!isValidPublishDate(publish_date)) add('缺失', '发布日期：没有这一天');
   if (stores.some(store => isFilled(store, '是否启用') && !storeEnabled(store)))
     add('缺失', '目标店铺：有店铺已停用');
-  if (stores.length < chosen.length) add('建议', '目标店铺：有店铺的配置没有加载');
+  if (stores.length < chosen.length) add('建议', '目标店铺：有店铺的资料没有读到');
   else if (stores.some(store => ['是否启用', ...STORE_TERMS].some(key => !isFilled(store, key))))
     add('建议', '店铺配置待检查');
   return judgedBy(found);

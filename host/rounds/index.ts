@@ -109,7 +109,7 @@ async function sourceJob(host: Host, payload: Payload): Promise<string | null> {
   const binding = await send({ action: 'v2_binding_identity', plan_id }, host);
   if (isRecord(binding) && binding.content_only) return null;
   if (isRecord(binding) && typeof binding.source_job_id === 'string') return binding.source_job_id;
-  throw refuse('方案没有关联商品来源，请刷新后重试', 400);
+  throw refuse('没有找到这些链接的商品资料，请重新打开链接，再试一次', 400);
 }
 
 function validationJob({ job_id, sop_job_id }: Payload): string {

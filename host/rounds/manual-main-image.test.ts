@@ -71,8 +71,8 @@ test('a file that is no image or too large and a wrong place are refused', async
     [PNG.subarray(0, 11), PLACE, '仅支持真实JPEG、PNG、WebP图片'],
     [Buffer.from('<svg xmlns="">'), PLACE, '仅支持真实JPEG、PNG、WebP图片'],
     [JPEG.subarray(0, JPEG.length / 2), PLACE, '图片不完整或已损坏，请重新保存后再添加'],
-    [PNG, { ...PLACE, link_id: '../..' }, '主图位置有误，请刷新后重试'],
-    [PNG, { ...PLACE, slot_id: 3 }, '主图位置有误，请刷新后重试'],
+    [PNG, { ...PLACE, link_id: '../..' }, '没有找到这张主图，请重新打开链接，再试一次'],
+    [PNG, { ...PLACE, slot_id: 3 }, '没有找到这张主图，请重新打开链接，再试一次'],
   ];
   for (const [image, place, message] of cases) await assert.rejects(replace(image, place), { message });
   assert.deepEqual(sent, []);

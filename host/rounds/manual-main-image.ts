@@ -60,7 +60,8 @@ export async function replaceMainImage(
 }
 
 function folderName(id: unknown): string {
-  if (typeof id !== 'string' || !FOLDER_NAME.test(id)) throw refuse('主图位置有误，请刷新后重试', 400);
+  if (typeof id !== 'string' || !FOLDER_NAME.test(id))
+    throw refuse('没有找到这张主图，请重新打开链接，再试一次', 400);
   return id;
 }
 

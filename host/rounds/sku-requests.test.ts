@@ -73,7 +73,7 @@ test('words that nobody has proposed for this text, or that come too late, chang
   const long = testLink([['红'.repeat(29)]], PROPOSED);
   const off = testLink([['红']], PROPOSED);
   off.link.active = false;
-  const format = /格式有误/;
+  const format = /没有写成/;
   const cases: [link: typeof off | undefined, change: Payload, message: RegExp | string][] = [
     [undefined, { request_id: `sku-auto-${HEX.slice(1)}` }, format],
     [undefined, { request_id: `sku-auto-${HEX.toUpperCase()}` }, format],

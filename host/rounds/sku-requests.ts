@@ -67,7 +67,7 @@ export async function handleMultiLinkSkuPreview(
     const { plan_id, link_id, dimension, candidate, candidate_request_id } = payload;
     if (faults().claim('sku-apply', { request_id, candidate_request_id }))
       await new Promise(resolve => setTimeout(resolve, FAULT_MS));
-    if (!isComplete(payload)) throw refuse('规格文案请求的格式有误');
+    if (!isComplete(payload)) throw refuse('SKU文案没有写成');
     const shared = { action: 'v2_sku_shared', plan_id, link_id };
     let state = (await measured('read_ms', send({ ...shared, operation: 'get' }))) as LinkState;
     requireProposal(state, payload);

@@ -4,6 +4,7 @@ import { finished } from 'node:stream/promises';
 import { setImmediate as letOthersRun } from 'node:timers/promises';
 import type { Payload } from '../../contract/commands/index.ts';
 import { maskSecrets } from '../../contract/mask.ts';
+import { PayloadError } from '../../contract/payload.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { ListingJobService } from '../collaborators.ts';
@@ -106,11 +107,13 @@ async function skipRest(request: IncomingMessage): Promise<void> {
 /** An error without the status of an HTTP error is answered as a bad request. */
 function failure(error: unknown): Answer {
   const { status = 400, blocking_items } = error as Failure;
+  // Whoever wrote the other program wants to know which field was wrong.
+  const field = error instanceof PayloadError && error.cause ? `（${error.cause}）` : '';
   return {
     status: status >= 400 && status < 600 ? status : 400,
     content: toJson({
       ok: false,
-      error: maskSecrets(messageOf(error)),
+      error: maskSecrets(messageOf(error) + field),
       ...(Array.isArray(blocking_items) && { blocking_items }),
     }),
   };

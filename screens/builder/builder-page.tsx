@@ -159,11 +159,11 @@ function NoDraft({ records, recordsFailure, opening, busy, editor }: NoDraftProp
 
 function whyNoDraft({ records, recordsFailure, opening, editor }: Omit<NoDraftProps, 'busy'>) {
   if (!records && recordsFailure)
-    return <FailedState title="填写记录没有读取成功" reason={recordsFailure} retry={editor.start} />;
+    return <FailedState title="没能读到填写记录" reason={recordsFailure} retry={editor.start} />;
   if (opening?.failure)
     return (
       <FailedState
-        title="商品资料没有读取成功"
+        title="没能读到商品资料"
         reason={opening.failure}
         retry={() => editor.openDraft(opening.id)}
       />

@@ -30,10 +30,10 @@ export function BulkSkusSection({ id, editor, editable }: Props) {
   }, [refusal]);
 
   function add() {
-    const form = editor.state().draft?.form;
-    if (!form) return;
+    const { draft } = editor.state();
+    if (!draft) return;
     try {
-      editor.applyWithUndo({ skus: withAddedSkus(form, skusFromText(text)) });
+      editor.applyWithUndo({ skus: withAddedSkus(draft, skusFromText(text)) });
       enter('');
       // Without a text, the button is closed, and would lose the focus.
       area.current?.focus({ preventScroll: true });
@@ -51,7 +51,7 @@ export function BulkSkusSection({ id, editor, editable }: Props) {
     <details className="builder-section" open={isBegun}>
       <summary>从表格批量添加SKU</summary>
       <p className="hint">
-        在表格里选中“规格值一、规格值二、价格”三列，复制后粘贴到这里，每行一个SKU，最多{MOST_SKUS}个。
+        在表格里选中“规格值一、规格值二、价格”三列，复制后粘贴到这里，每行一个SKU，最多 {MOST_SKUS} 个。
       </p>
       <Input.TextArea
         ref={area}

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptySku } from '../../contract/drafts.ts';
+import { type DraftForm, emptySku } from '../../contract/drafts.ts';
 import { skusFromText, withAddedSkus } from './bulk-skus.ts';
 
 test('a pasted table becomes SKUs with the same values', () => {
@@ -25,19 +25,19 @@ test('a cell with line breaks or tabs stays one cell, as spreadsheets copy it', 
       ['"大"号', '', 9.9],
     ],
   );
-  assert.throws(() => skusFromText(`${text}元/件`), { message: /^第3行：金额/ });
+  assert.throws(() => skusFromText(`${text}元/件`), { message: /^第 3 行：金额/ });
 });
 
 const REFUSED: readonly [fault: string, line: string, message: RegExp][] = [
-  ['two columns', '红色\t10', /^第3行：需要3列.*有2列。.*空列$/],
-  ['four columns', '红色\tL\t10\t5', /^第3行：需要3列.*有4列$/],
-  ['an empty line in between', '', /^第3行：是空行/],
-  ['no price', '红色\tL\t', /^第3行：.*金额/],
-  ['a price of 0', '红色\tL\t0', /^第3行：价格必须大于0$/],
-  ['a power of ten', '红色\tL\t1e3', /^第3行：.*1e3/],
-  ['a comma in the wrong place', '红色\tL\t1,29', /^第3行：.*1,29/],
-  ['31 characters', `${'红'.repeat(31)}\tL\t10`, /^第3行：规格值最多 30 个字/],
-  ['an emoji', '红色\tL🎁\t10', /^第3行：规格值不能包含表情符号$/],
+  ['two columns', '红色\t10', /^第 3 行：需要 3 列.*有 2 列。.*空列$/],
+  ['four columns', '红色\tL\t10\t5', /^第 3 行：需要 3 列.*有 4 列$/],
+  ['an empty line in between', '', /^第 3 行：是空行/],
+  ['no price', '红色\tL\t', /^第 3 行：.*金额/],
+  ['a price of 0', '红色\tL\t0', /^第 3 行：价格必须大于0$/],
+  ['a power of ten', '红色\tL\t1e3', /^第 3 行：.*1e3/],
+  ['a comma in the wrong place', '红色\tL\t1,29', /^第 3 行：.*1,29/],
+  ['31 characters', `${'红'.repeat(31)}\tL\t10`, /^第 3 行：规格值最多 30 个字/],
+  ['an emoji', '红色\tL🎁\t10', /^第 3 行：规格值不能包含表情符号$/],
 ];
 
 for (const [fault, line, message] of REFUSED) {
@@ -47,12 +47,16 @@ for (const [fault, line, message] of REFUSED) {
 }
 
 test('only an empty row is replaced, and more than 100 rows are refused', () => {
+  const draft = (form: DraftForm) => ({ code: '草稿-SP-0001', form });
   const added = skusFromText(Array.from({ length: 100 }, (_, row) => `红色\t${row}\t10`).join('\n'));
-  assert.equal(withAddedSkus({ skus: [emptySku('new')] }, added).length, 100);
-  assert.equal(withAddedSkus({}, added).length, 100);
+  assert.equal(withAddedSkus(draft({ skus: [emptySku('new')] }), added).length, 100);
+  assert.equal(withAddedSkus(draft({}), added).length, 100);
+  // A check gives it a code.
+  const checked = [{ ...emptySku('new'), code: 'SP-0001-1' }];
+  assert.equal(withAddedSkus(draft({ skus: checked }), added).length, 100);
   for (const said of [{ value1: '绿色' }, { code: 'A-1' }, { price: 9 }, { image: 'asset' }]) {
     const skus = [{ ...emptySku('new'), ...said }];
-    assert.throws(() => withAddedSkus({ skus }, added), { message: '最多100个SKU' });
-    assert.equal(withAddedSkus({ skus }, added.slice(1))[0], skus[0]);
+    assert.throws(() => withAddedSkus(draft({ skus }), added), { message: '最多100个SKU' });
+    assert.equal(withAddedSkus(draft({ skus }), added.slice(1))[0], skus[0]);
   }
 });

@@ -1,6 +1,7 @@
-import { type DraftForm, type DraftSku, emptySku, MOST_SKUS } from '../../contract/drafts.ts';
+import { type Draft, type DraftSku, emptySku, MOST_SKUS } from '../../contract/drafts.ts';
 import { typedSpecValue } from '../../contract/listing-text-limits.ts';
 import { typedPrice } from '../../contract/money.ts';
+import { withOwnCodes } from '../../contract/product-codes.ts';
 import { failureText } from '../kit/ui-report.ts';
 
 /** Spreadsheets put quotes around a cell with line breaks or tabs, and double the quotes in it. */
@@ -21,7 +22,7 @@ export function skusFromText(text: string): DraftSku[] {
     try {
       return skuFromLine(line);
     } catch (refusal) {
-      faults.push(`第${first + index + 1}行：${failureText(refusal)}`);
+      faults.push(`第 ${first + index + 1} 行：${failureText(refusal)}`);
       return [];
     }
   });
@@ -36,7 +37,7 @@ function skuFromLine(line: string): DraftSku {
   const [value1, value2, price] = cells;
   if (value1 === undefined || value2 === undefined || price === undefined || cells.length > 3)
     throw new Error(
-      `需要3列（规格值一、规格值二、价格），这里有${cells.length}列${cells.length === 2 ? '。只有一种规格时，中间加一个空列' : ''}`,
+      `需要 3 列（规格值一、规格值二、价格），这里有 ${cells.length} 列${cells.length === 2 ? '。只有一种规格时，中间加一个空列' : ''}`,
     );
   return {
     ...emptySku(crypto.randomUUID()),
@@ -46,15 +47,16 @@ function skuFromLine(line: string): DraftSku {
   };
 }
 
-/** The SKUs of the form and the new ones. The single empty SKU of a new draft is replaced. */
-export function withAddedSkus({ skus = [] }: DraftForm, added: DraftSku[]): DraftSku[] {
-  const kept = isWithoutSkus(skus) ? [] : skus;
+/** The SKUs of a draft and the new ones. The single empty SKU of a new draft is replaced. */
+export function withAddedSkus(draft: Pick<Draft, 'code' | 'form'>, added: DraftSku[]): DraftSku[] {
+  const kept = isWithoutSkus(draft) ? [] : (draft.form.skus ?? []);
   if (kept.length + added.length > MOST_SKUS) throw new Error(`最多${MOST_SKUS}个SKU`);
   return [...kept, ...added];
 }
 
-/** A new draft has a single SKU, which is still empty. */
-export function isWithoutSkus(skus: DraftSku[]): boolean {
+/** A new draft has a single SKU, which is still empty. A check may have given it a code. */
+export function isWithoutSkus(draft: Pick<Draft, 'code' | 'form'>): boolean {
+  const skus = withOwnCodes(draft, draft.form.skus ?? []);
   return skus.length === 1 && skus.every(isEmpty);
 }
 

@@ -187,7 +187,7 @@ test('when a step fails, nothing is handed over and the page says why', async ()
       'builder.commit',
       () => Promise.reject(new Error('助手服务退出(代码 3)')),
       'check get commit get',
-      /^没有收到结果.*不会重复创建/,
+      /^结果未知：.*不会重复创建/,
     ],
     [
       'builder.commit',
@@ -200,7 +200,7 @@ test('when a step fails, nothing is handed over and the page says why', async ()
       /^$/,
     ],
     ['builder.commit', () => moveTo('syncing'), 'check get commit get get', /失败：商品记录还没有创建完成/],
-    ['builder.authorize', () => draft, 'check get commit get authorize get', /失败：上架授权还没有完成/],
+    ['builder.authorize', () => draft, 'check get commit get authorize get', /失败：商品还没有加入上架列表/],
     [
       'builder.authorize',
       () => ({ ...moveTo('ready'), form: { ...draft.form, store_ids: ['s1', ''] } }),

@@ -35,7 +35,7 @@ interface ListingServices {
 export const MAIN_ACTIONS: Readonly<Record<DraftState, string>> = {
   editing: '创建并开始上架',
   syncing: '继续核对并上架',
-  created: '授权并开始上架',
+  created: '加入并开始上架',
   ready: '继续执行上架',
 };
 
@@ -48,7 +48,7 @@ export const SEE_TASKS = '查看上架任务';
 /** Afterwards, no image can be put into the listing any more. */
 const WITHOUT_IMAGE: Question = {
   title: '新图片还没有放进商品',
-  content: 'AI图片还在制作或还没有取回。现在创建商品，这张图片就放不进去了，费用也不会退。',
+  content: 'AI图片还在制作或还没有取回。现在创建商品，这张图片就用不上了，已扣的费用不退。',
   okText: '不等图片，继续',
   cancelText: '返回等图片',
 };
@@ -60,7 +60,7 @@ const CHANGED = '资料刚刚在别处有改动，已读取最新内容，请核
 
 const CREATE_LIMIT = {
   ...STEP_LIMIT,
-  unanswered: '没有收到结果，是否完成还未知。请稍后继续，会先核对，不会重复创建。',
+  unanswered: '结果未知：商品可能已经创建。请稍后继续，软件会先核对，不会重复创建。',
 };
 
 export function createListing({ editor, ask, navigate, requireAdopted }: ListingServices): Listing {
@@ -99,7 +99,7 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
   async function authorize({ id }: Draft): Promise<Draft> {
     const draft = await invokeInBackground('builder.authorize', { id }, CREATE_LIMIT);
     editor.acceptBuilderItem(draft);
-    if (draft.state !== 'ready') throw new Error('上架授权还没有完成，请稍后继续');
+    if (draft.state !== 'ready') throw new Error('商品还没有加入上架列表，请稍后继续');
     return draft;
   }
 
@@ -137,8 +137,8 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
     async joinList() {
       const agreed = await ask({
         title: JOIN_LIST,
-        content: '授权后，商品会出现在发布日期当天的上架任务中，由你手动开始。现在不会发布。',
-        okText: '授权并加入',
+        content: '加入后，商品会出现在发布日期当天的上架任务中，由你手动开始。现在不会发布。',
+        okText: '加入列表',
         cancelText: '返回',
       });
       if (!agreed) return;

@@ -19,7 +19,7 @@ export function DraftPicker({ records, recordsFailure, draft, opening, busy, edi
   const retry = (
     <div className="target-bar-unread" role="alert">
       <span title={recordsFailure}>
-        {records ? '列表没有更新，可能缺少最近的记录' : `${draft ? '其他' : ''}填写记录没有读取成功`}
+        {records ? '列表没有更新，可能缺少最近的记录' : `没能读到${draft ? '其他' : ''}填写记录`}
       </span>
       <ActionButton size="small" onClick={() => void editor.refreshRecords()}>
         重新读取

@@ -33,7 +33,7 @@ export function Failures({ state, editor, navigate }: FailuresProps) {
           type="error"
           showIcon
           closable
-          title="选择的商品没有读取成功"
+          title="没能读到选择的商品"
           description={opening.failure}
           action={<ActionButton onClick={() => void editor.openDraft(opening.id)}>重新读取</ActionButton>}
         />
@@ -90,7 +90,7 @@ function StoresFailure({ state, editor }: Omit<FailuresProps, 'navigate'>) {
       type="warning"
       showIcon
       closable
-      title={stores ? '店铺列表没有更新' : '店铺列表没有读取成功'}
+      title={stores ? '店铺列表没有更新' : '没能读到店铺列表'}
       description={storesFailure}
       action={
         <ActionButton

@@ -22,7 +22,7 @@ export function ImageSelect({ draft, images, nameOf = imageName, value, ...selec
   };
   return (
     <Select
-      notFoundContent={images.length > 0 ? '没有找到，换个词试试' : '还没有图片，请先在商品填写页添加'}
+      notFoundContent={images.length > 0 ? '没有找到，换个词试试' : '还没有图片，请先添加图片'}
       {...select}
       showSearch={{ optionFilterProp: 'label' }}
       popupMatchSelectWidth={280}

@@ -28,7 +28,7 @@ export function missingLine(missing: CheckIssue[]): string {
   return `还差 ${missing.length} 项：${names.slice(0, MOST_MISSING).join('、')}${others}`;
 }
 
-const OF_SKU = /^(第\d+个SKU)“.*”：.*?(价格|图片|库存|规格)/;
+const OF_SKU = /^(第 \d+ 个SKU)“.*”：.*?(价格|图片|库存|规格)/;
 
 function nameOf({ attribute, message }: CheckIssue): string {
   const [, sku, field] = OF_SKU.exec(message) ?? [];

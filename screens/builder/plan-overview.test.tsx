@@ -29,9 +29,6 @@ test('the price range ignores rows without a price, and an outdated check shows 
     );
     return document.body.textContent ?? '';
   };
-  assert.match(
-    await text(true),
-    /8\.00 ~ 12\.50 元（有 SKU 未填有效价格）.*已按当前检查放行的预警：编码重复/,
-  );
+  assert.match(await text(true), /8\.00 ~ 12\.50 元（有SKU还没有填价格）.*已按当前检查放行的预警：编码重复/);
   assert.doesNotMatch(await text(false), /编码重复/);
 });

@@ -88,7 +88,7 @@ function storesText(ids: string[], stores: StoreRecord[] | null): string {
 
 function pricesText({ form }: Draft): string {
   const range = priceRange(form) || '待填写';
-  return form.skus?.some(sku => !hasPrice(sku)) ? `${range}（有 SKU 未填有效价格）` : range;
+  return form.skus?.some(sku => !hasPrice(sku)) ? `${range}（有SKU还没有填价格）` : range;
 }
 
 function hasPrice({ price }: DraftSku): boolean {

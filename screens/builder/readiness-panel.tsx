@@ -139,7 +139,7 @@ function Section({ section: { key, label, status, issues } }: { section: CheckSe
       {issues.length > 0 && (
         <p className="visually-hidden">
           {issues.slice(0, ITEMS_SHOWN).join('；')}
-          {issues.length > ITEMS_SHOWN && `（共${issues.length}项）`}
+          {issues.length > ITEMS_SHOWN && `（共 ${issues.length} 项）`}
         </p>
       )}
     </li>

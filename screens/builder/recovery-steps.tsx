@@ -16,19 +16,19 @@ export function RecoverySteps({ state, busy, listing }: Props) {
   const steps = [
     {
       label: state === 'syncing' ? CREATE_TASK_AGAIN : CREATE_TASK,
-      purpose: '检查后创建商品记录，不授权、不发布',
+      purpose: '检查后创建商品记录，不加入列表，也不发布',
       open: uncommitted,
       take: listing.createTask,
     },
     {
       label: JOIN_LIST,
-      purpose: '授权已创建的商品，之后在上架任务中手动开始',
+      purpose: '商品会出现在上架任务中，由你手动开始',
       open: state === 'created',
       take: listing.joinList,
     },
     {
       label: SEE_TASKS,
-      purpose: '转到上架任务并选中这个商品，不自动执行',
+      purpose: '转到上架任务并选中这个商品，不自动开始',
       open: state === 'ready',
       take: listing.openTasks,
     },

@@ -26,14 +26,14 @@ interface Saying {
 
 const NEXT_STEPS: Partial<Record<DraftState, string>> = {
   syncing: '上次创建没有完成。继续时会先核对，不会重复创建。',
-  created: '商品记录已创建。继续后会完成授权，并转到上架任务开始执行。',
-  ready: '商品待上架。继续后转到上架任务开始执行。',
+  created: '商品记录已创建。继续后加入上架列表，并开始上架。',
+  ready: '商品待上架。继续后转到上架任务并开始上架。',
 };
 
 /** How the seller can still correct a draft that is locked. */
 const HOW_TO_CORRECT: Partial<Record<DraftState, string>> = {
   created: '资料不能再改。要修改，请复制为新商品，改好后用新商品上架。',
-  ready: '资料不能再改。要修改，请复制为新商品，只选还没有上架的店铺，再到上架任务里取消原任务。',
+  ready: '资料不能再改。要修改，请复制为新商品，只选还没有上架的店铺，再到上架任务里把原任务标记为已取消。',
 };
 
 /** What has become of the publish tasks, as long as not all stores have the product. */
@@ -48,7 +48,7 @@ const OF_TASKS: Partial<Record<TaskPhase, [type: Saying['type'], title: string, 
   ],
   failed: ['error', '有店铺上架失败', '失败的原因在上架任务里。继续后只在还没有上架的店铺重新上架。'],
   cancelled: ['info', '有店铺的上架已取消', '继续后转到上架任务，确认后重新上架。'],
-  missed: ['warning', '已错过定时上架', '继续后转到上架任务开始执行。'],
+  missed: ['warning', '已错过定时上架', '继续后转到上架任务并开始上架。'],
 };
 
 /** How far a listing is that can't be changed any more, and the next step if there is one. */

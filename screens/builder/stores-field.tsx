@@ -15,6 +15,8 @@ interface Props extends Pick<EditorState, 'stores' | 'storesFailure' | 'readingS
 /** The id of the field, whatever it looks like. Messages lead to it. */
 const FIELD = 'builder-stores';
 const LABEL = '任务店铺';
+/** In place of the name of a chosen store that was removed since. */
+const GONE = '已不在店铺列表中的店铺';
 
 /** More stores are chosen from a list, in which the seller can search. */
 const MOST_TICKS = 8;
@@ -28,14 +30,13 @@ export function StoresField(props: Props) {
 }
 
 function StoreTicks({ stores, editable, chosen, choose }: Props & { stores: StoreRecord[] }) {
-  const gone = chosen.filter(id => stores.every(({ record_id }) => record_id !== id));
   const ticks = [
     ...stores.map(store => ({
       id: store.record_id,
       text: storeLabel(store),
       closed: storeEnabled(store) ? '' : '店铺已停用',
     })),
-    ...gone.map(id => ({ id, text: '已不在店铺列表中的店铺', closed: '' })),
+    ...goneStores(chosen, stores).map(id => ({ id, text: GONE, closed: '' })),
   ];
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset has a frame and a width of its own
@@ -73,12 +74,19 @@ function StoreList({ stores, storesFailure, readingStores, editable, chosen, cho
       loading={readingStores}
       disabled={!editable}
       showSearch={{ optionFilterProp: 'label' }}
-      options={stores?.map(store => ({
-        value: store.record_id,
-        label: storeLabel(store),
-        // A chosen store that was disabled later can still be removed.
-        disabled: !storeEnabled(store) && !chosen.includes(store.record_id),
-      }))}
+      options={
+        stores
+          ? [
+              ...stores.map(store => ({
+                value: store.record_id,
+                label: storeLabel(store),
+                // A chosen store that was disabled later can still be removed.
+                disabled: !storeEnabled(store) && !chosen.includes(store.record_id),
+              })),
+              ...goneStores(chosen, stores).map(id => ({ value: id, label: GONE })),
+            ]
+          : []
+      }
       // The names of the chosen stores are known only when the list has been read.
       value={stores ? chosen : []}
       onChange={choose}
@@ -88,11 +96,15 @@ function StoreList({ stores, storesFailure, readingStores, editable, chosen, cho
   );
 }
 
+function goneStores(chosen: string[], stores: StoreRecord[]): string[] {
+  return chosen.filter(id => stores.every(({ record_id }) => record_id !== id));
+}
+
 /** In the place of the field, so that nothing moves. */
 function UnreadStores({ storesFailure, readingStores, readStores }: Props) {
   return (
     <div className="stores-unread" role="alert">
-      <span title={storesFailure}>店铺列表没有读取成功</span>
+      <span title={storesFailure}>没能读到店铺列表</span>
       <ActionButton size="small" loading={readingStores} onClick={() => void readStores()}>
         重新读取
       </ActionButton>

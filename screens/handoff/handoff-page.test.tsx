@@ -117,7 +117,7 @@ test('nothing is created from a plan that was adopted again while the page is op
   };
   await press('确认发布');
   assert.deepEqual(sent, ['check', 'check']);
-  assert.match(standing() ?? '', /冻结版本与当前方案不一致/);
+  assert.match(standing() ?? '', /已不是当前采用的方案/);
   await press('按新方案继续');
   assert.equal(sent.at(-1), '→ builder v2');
 });
@@ -129,7 +129,7 @@ test('no content is prepared for a plan that the seller has not seen: it could p
   sent = [];
   await press('准备内容');
   assert.deepEqual(sent, []);
-  assert.match(standing() ?? '', /冻结版本与当前方案不一致/);
+  assert.match(standing() ?? '', /已不是当前采用的方案/);
 });
 
 test('one click prepares a listing that has what its stores demand, and it goes on by itself after a stop', async () => {
@@ -341,7 +341,7 @@ test('a new SKU gets what it lacks before its plan has to be adopted again', asy
   };
   addSku({ ...added, value1: '' });
   await open();
-  assert.match(standing() ?? '', /还没有填好：第2个SKU/);
+  assert.match(standing() ?? '', /还没有填好：第 2 个SKU/);
   assert.equal(button('保存为待上架任务')?.disabled, true);
   addSku(added);
   await act(async () => mock.timers.tick(5500));
@@ -352,12 +352,12 @@ test('a new SKU gets what it lacks before its plan has to be adopted again', asy
 test('a commit without an answer is never repeated by itself, and only when the seller has looked for its record', async () => {
   job = { ...job, commit_started: true, in_work: true };
   await open();
-  assert.match(standing() ?? '', /正在等飞书创建商品记录.*15 分钟/);
+  assert.match(standing() ?? '', /正在创建商品记录.*15 分钟/);
   assert.equal(button('确认发布')?.disabled, true);
   job = { ...job, in_work: undefined };
   await act(async () => mock.timers.tick(5500));
   await settle();
-  assert.match(standing() ?? '', /可能已经存在.*D1/);
+  assert.match(standing() ?? '', /可能已经创建.*D1/);
   sent = [];
   await press('确认发布');
   assert.deepEqual(sent, []);

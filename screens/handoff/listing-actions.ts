@@ -106,7 +106,7 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
   /** Fails when the seller sees another plan than the product has now. To go on with that one could publish it. */
   function adopted(): PlannedJob {
     const { job, readFailure } = product.state();
-    if (!job || readFailure) throw new Error(readFailure || '商品方案没有读取成功，请稍后重试');
+    if (!job || readFailure) throw new Error(readFailure || '没能读到商品方案，请稍后再试一次');
     const { draft } = editor.state();
     const obstacle = draft && obstacleOf(job, draft, handoff());
     if (obstacle) throw new Error(obstacle.text);
@@ -288,7 +288,7 @@ function leaveOut({ working, spent_cny }: OneclickSet, made: number): Question {
 function createAgain(draft: Draft) {
   return {
     title: '再次创建商品记录？',
-    content: `上次创建没有收到结果，商品可能已经存在。请先在飞书商品表里查找 ${productCode(draft)}，确认没有这条记录再继续。`,
+    content: `结果未知：商品记录可能已经创建。请先在飞书商品表里查找 ${productCode(draft)}，确认没有这条记录再继续。`,
     okText: '没有，继续创建',
     cancelText: '返回',
   };

@@ -48,7 +48,7 @@ export function obstacleOf(
   const reason = isChanged
     ? '标题或SKU和已采用的方案不同，请改回一致，或重新采用方案'
     : handoff?.reason && sellerText(handoff.reason);
-  return { way: 'plan', text: reason || '商品方案尚未准备好上架' };
+  return { way: 'plan', text: reason || '方案还不能上架，请到“核对与采用”处理列出的问题' };
 }
 
 /** What a new SKU lacks is a step of the page. Once it has everything, the plan is adopted with it. */

@@ -235,8 +235,8 @@ function storeStep({ job, draft, stores, issues }: Found): ListingStep {
   if (demand) return { ...next, state: 'open', text: '资质待补齐', need: demand };
   // It was only read, so that nothing is in doubt.
   const reason = leavesDoubt(attempt.error) ? '' : `：${userErrorText(attempt.error)}`;
-  const need = `没有读到${name}的后台${reason}`;
-  return { ...next, state: 'open', text: '没有读到后台', need, ways: ['answer'] };
+  const need = `没能读到${name}的后台${reason}`;
+  return { ...next, state: 'open', text: '没能读到后台', need, ways: ['answer'] };
 }
 
 function contentStep({ job, draft, issues }: Found, isWaiting: boolean): ListingStep {
@@ -245,7 +245,7 @@ function contentStep({ job, draft, issues }: Found, isWaiting: boolean): Listing
   if (issues.length === 0) return { ...step, state: 'done', text: '售价已确认' };
   const length = [...(draft.form.title ?? '').trim()].length;
   if (length !== TITLE_LENGTH) {
-    const need = `标题要写满${TITLE_LENGTH}字，现在是 ${length} 字`;
+    const need = `标题要写满 ${TITLE_LENGTH} 个字，现在有 ${length} 个`;
     return { ...step, state: 'open', text: '标题待修改', need, ways: ['plan-copy'] };
   }
   const ofSource = issues.filter(({ field }) => field === 'matrix' || field === 'pricing');

@@ -54,7 +54,7 @@ function AnswerDialog({ state: { draft, stores }, answer, close }: Props & { clo
       onCancel={close}
     >
       <div className="store-answer">
-        <p>店铺后台没有读到。请在后台的“发布新商品”页核对：</p>
+        <p>没能读到店铺后台。请在后台的“发布新商品”页核对：</p>
         <dl>
           {Object.entries(facts).map(([name, value]) => (
             <div key={name}>

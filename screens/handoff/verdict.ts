@@ -1,6 +1,7 @@
 import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
 import { productCode } from '../../contract/product-codes.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
 import { hasOwnPrices } from '../../contract/sku-matrix.ts';
 import { shortStoreName } from '../../contract/stores.ts';
 import { TASK_PHASE_LABELS } from '../../contract/task-phases.ts';
@@ -73,7 +74,7 @@ export function verdictOf(situation: Situation): Verdict {
       canPublish: true,
     });
   }
-  if (obstacle) return verdict(['方案有变化', 'warning', obstacle.text]);
+  if (obstacle) return verdict(['方案有变化', 'warning', sellerText(obstacle.text)]);
   const isComplete = steps.every(isDone);
   // Until the product was read after the last edit, nobody knows whether all steps are still done.
   const isKnown = situation.checkCurrent && job.revision === draft.revision;
@@ -148,7 +149,11 @@ function ending(message: BuilderStatusMessage | undefined, saying: Saying, next:
 /** What is left to do once the product record was asked for. The draft can't change any more. */
 const BEGUN: Partial<Record<Draft['state'], Saying>> = {
   syncing: ['创建未完成', 'warning', CREATION_UNFINISHED],
-  created: ['已创建', 'success', '已保存为待上架任务，还没有加入上架列表。确认发布后授权并开始上架。'],
+  created: [
+    '已创建',
+    'success',
+    '已保存为待上架任务，还没有加入上架列表。确认发布后，会加入列表并开始上架。',
+  ],
   ready: ['待上架', 'neutral', '已加入上架列表，尚未执行发布。确认发布后转到上架任务并开始。'],
 };
 
@@ -158,8 +163,8 @@ export function awaitedStep({ job, draft, busy, message }: Sent): Saying | null 
   const isOther = busy && !finalMessage({ draft, message });
   if (!in_work || !commit_started || isOther || draft.state === 'ready') return null;
   const patience = '最长要等 15 分钟。可以先去其他页面，不会重复创建。';
-  if (draft.state !== 'created') return ['创建中', 'info', `正在等飞书创建商品记录，${patience}`];
-  if (authorize_started) return ['授权中', 'info', `正在等商品授权上架，${patience}`];
+  if (draft.state !== 'created') return ['创建中', 'info', `正在创建商品记录，${patience}`];
+  if (authorize_started) return ['加入中', 'info', `正在加入上架列表，${patience}`];
   return ['已创建', 'info', `商品记录已创建，还在等最后的答复，${patience}`];
 }
 
@@ -187,7 +192,7 @@ function isTaken({ display_status, manual_state }: TaskExecutionStatus): boolean
 
 function doubt(draft: Draft, does: string): Saying {
   const place = `请先在飞书商品表里查找 ${productCode(draft)}，再决定是否继续。`;
-  return ['待核对', 'warning', `上次创建没有收到结果，商品记录可能已经存在。${place}${does}`];
+  return ['待核对', 'warning', `结果未知：商品记录可能已经创建。${place}${does}`];
 }
 
 function sayingOf(situation: Situation, isComplete: boolean, isKept: boolean): Saying {

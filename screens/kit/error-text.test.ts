@@ -33,7 +33,7 @@ test('a failure text becomes what the user can act on', () => {
     ['软件没有完全启动，可能被安全软件拦截', '软件没有完全启动，可能被安全软件拦截'],
     ['code 21001', /没有访问权限/],
     ['单号 1210015 不存在', '单号 1210015 不存在'],
-    ['SKU编码“21001”：重复用于第1、2个SKU', 'SKU编码“21001”：重复用于第1、2个SKU'],
+    ['SKU编码“21001”：重复用于第 1、2 个SKU', 'SKU编码“21001”：重复用于第 1、2 个SKU'],
     ['Feishu: Access Denied', /没有访问权限/],
     ['Access Denied', /^操作没有完成/],
     ['lark says app_secret is invalid', /App Secret 不正确/],

@@ -1,7 +1,7 @@
 import type { NewRound } from '../../contract/rounds/actions.ts';
 import { sendAction } from './send-action.ts';
 
-const COPY_LIMIT = { unanswered: '软件没有回应，是否已经复制还未知。请再点一次，不会重复复制。' };
+const COPY_LIMIT = { unanswered: '结果未知：链接可能已经复制。请再点一次，不会重复复制。' };
 
 /** Names the next copy of a round, so that it is made only once, however often the seller has to click. */
 const keys = new Map<string, string>();

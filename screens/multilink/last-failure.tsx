@@ -2,22 +2,21 @@ import { Alert } from 'antd';
 import { leavesDoubt } from '../../contract/phrases.ts';
 
 interface Props {
-  /** What the seller reads when it has failed for certain, and when nobody knows. */
+  /** Stands above the reason when it has failed for certain. Otherwise, the reason says itself that nobody knows. */
   title: string;
-  unclearTitle: string;
   reason: string;
 }
 
 /** Why the last click has failed. It stands at the lower edge, so that nothing moves under the pointer. */
-export function LastFailure({ title, unclearTitle, reason }: Props) {
+export function LastFailure({ title, reason }: Props) {
   const isUnclear = leavesDoubt(reason);
   return (
     <Alert
       className="alert-line round-last-failure"
       type={isUnclear ? 'warning' : 'error'}
       showIcon
-      title={isUnclear ? unclearTitle : title}
-      description={reason}
+      title={isUnclear ? reason : title}
+      description={isUnclear ? undefined : reason}
     />
   );
 }

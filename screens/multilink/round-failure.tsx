@@ -9,10 +9,7 @@ export function RoundFailure() {
   const round = useOpenRound();
   const failure = useRoundState(({ failure }) => failure);
   const readFailure = useRoundState(({ readFailure }) => readFailure);
-  if (failure)
-    return (
-      <LastFailure title="刚才的操作没有完成" unclearTitle="刚才的操作是否完成还未知" reason={failure} />
-    );
+  if (failure) return <LastFailure title="刚才的操作没有完成" reason={failure} />;
   if (!readFailure) return null;
   return (
     <Alert

@@ -26,9 +26,7 @@ export function EmptyDay() {
   return (
     <EmptyState
       title={`${taskDate === today ? '今天' : shortDay(taskDate)}没有待处理的任务`}
-      text={
-        earlierDays || '刚在飞书里新增的任务和移出列表的商品，同步后会出现在这里。也可以换一个发布日期查看。'
-      }
+      text={earlierDays || '新增的任务和移出列表的商品，同步后会出现在这里。也可以换一个发布日期查看。'}
       actions={
         <>
           {!earlierDays && sync}

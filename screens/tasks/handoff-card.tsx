@@ -109,7 +109,7 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   if (!isRead && !preparing)
     return (
       <p className="handoff-progress" style={style}>
-        <span className="appears-late">{readFailure ? '上架进度没有读取成功' : '正在读取上架进度…'}</span>
+        <span className="appears-late">{readFailure ? '没能读到上架进度' : '正在读取上架进度…'}</span>
       </p>
     );
   return (

@@ -24,7 +24,7 @@ import { pageWord, systemWord, taskStanding } from './task-standing.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './manual-mark-dialog.css';
 
-const MARK_LIMIT = { unanswered: '软件没有回应，状态是否已修改还未知。请再标记一次。' };
+const MARK_LIMIT = { unanswered: '结果未知：状态可能已经修改。请再标记一次。' };
 
 const PRODUCT: TableColumnType<ListingTaskRow> = {
   title: '商品',
@@ -164,7 +164,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
         />
         <ul className="manual-mark-hint">
           <li>已取消：以后再启动时，会先询问是否重新发布。</li>
-          <li>已完成：视为店铺已有该商品，以后启动时不再包含。要重新上架，请先标记为已取消。</li>
+          <li>已完成：店铺已经有这个商品，以后不再启动。要重新上架，请先标记为已取消。</li>
         </ul>
         {candidates.length === 0 && (
           <Alert type="info" showIcon title="尚未确定目标店铺，请先在列表中选择本次店铺范围。" />

@@ -20,9 +20,9 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
   const error = useBoard(state => state.startError);
   // Without a clear answer, the tasks may be running.
   const inDoubt = leavesDoubt(error) || /[未待]确认/.test(withoutQuotes(error));
-  const outcome: Pick<AlertProps, 'type' | 'title'> = inDoubt
-    ? { type: 'warning', title: '启动结果未知' }
-    : { type: 'error', title: '启动没有成功' };
+  const outcome: Pick<AlertProps, 'type' | 'title' | 'description'> = inDoubt
+    ? { type: 'warning', title: error }
+    : { type: 'error', title: '启动没有成功', description: error };
   return (
     <ActionModal
       open
@@ -55,7 +55,7 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
             description="可以关闭这个窗口，任务会继续进行，进度显示在任务列表中。"
           />
         )}
-        {error && <Alert {...outcome} showIcon description={error} />}
+        {error && <Alert {...outcome} showIcon />}
       </div>
     </ActionModal>
   );

@@ -86,7 +86,7 @@ function SelectionMenu() {
   }));
   return (
     <>
-      <span>已选 {selected} 项</span>
+      <span>已选 {selected} 个商品</span>
       <MenuButton
         icon={<DownOutlined />}
         iconPlacement="end"
@@ -124,7 +124,7 @@ function Pager() {
       total={total}
       showSizeChanger
       pageSizeOptions={[10, 20, 50, 100]}
-      showTotal={count => `共 ${count} 条`}
+      showTotal={count => `共 ${count} 个商品`}
       onChange={(page, size) => board.change({ currentPage: page, pageSize: size })}
     />
   );

@@ -69,7 +69,7 @@ test("the marketplace's rules are valid for a day, for one store and one categor
   assert.equal(await isPlatform(known), false);
 
   const refused: [request: Partial<typeof known>, message: RegExp][] = [
-    [{ store_id: 'gone' }, /刷新店铺列表/],
+    [{ store_id: 'gone' }, /已不在店铺列表/],
     [{ categories: ['家居日用', '收纳整理', ''] }, /请先选择到第三级类目/],
     [{ categories: ['家居日用', '收纳整理', '没有的'] }, /平台没有类目“家居日用 → 收纳整理 → 没有的”/],
   ];

@@ -90,7 +90,7 @@ function readPlatform(request: AttributeRequest, sidecar: Sidecar): PlatformRule
   const { categories, store_id = '', force_refresh } = request;
   const { records } = sidecar;
   const store = readStore(records, store_id);
-  if (!store) throw refuse('所选店铺已不在店铺配置中，请刷新店铺列表后重新选择', 'not_found');
+  if (!store) throw refuse('所选店铺已不在店铺列表中，请重新选择店铺', 'not_found');
   const known = force_refresh ? undefined : lastReading(store, categories, sidecar);
   if (known) return known;
   const path = platformPath(categories, sidecar.categories);

@@ -51,14 +51,15 @@ function makeProduct(request: { id: string }, { records }: Sidecar): Draft {
 
 function finishCommit(draft: Draft, { records }: Sidecar): Draft {
   if (draft.state !== 'syncing') return draft;
-  return saveDraft(records, { ...draft, ...inState('created'), ...taskStatus(draft, '待授权') });
+  return saveDraft(records, { ...draft, ...inState('created'), ...taskStatus(draft, '待加入列表') });
 }
 
 /** Allows the product to be published. This makes its publish tasks, one for each store. */
 function authorizeDraft(request: { id: string }, sidecar: Sidecar): Draft {
   const draft = findDraft(sidecar.records, requiredText(request, 'id'));
   if (draft.state === 'ready') return draft;
-  if (draft.state !== 'created') throw refuse('商品记录尚未创建完成，请先创建，再授权上架', 'not_created');
+  if (draft.state !== 'created')
+    throw refuse('商品记录还没有创建完成，请先创建，再加入上架列表', 'not_created');
   addTasks(draft, sidecar);
   return saveDraft(sidecar.records, { ...draft, ...inState('ready'), ...taskStatus(draft, TASK_WAITING) });
 }

@@ -41,7 +41,7 @@ export async function copyTask(request: { record_id: string }, sidecar: Sidecar)
   const product = requiredText(request, 'record_id');
   const { records } = sidecar;
   const original = listedDrafts(records).find(({ product_id }) => product_id === product);
-  if (!original) throw refuse('该任务的填写记录已删除，不能复制，请新建商品', 'not_found');
+  if (!original) throw refuse('这个任务的填写记录已删除，不能复制，请新建商品', 'not_found');
   const { id } = await copyDraft(findDraft(records, original.id), sidecar);
   return { id };
 }

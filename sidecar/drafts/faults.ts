@@ -96,7 +96,7 @@ export function faultText({ affected_field, reason }: Fault): string {
 
 function storeFaults(id: string | undefined, store: Store | undefined): Fault[] {
   if (!id) return [error('目标店铺', '没有选择', '选择要上架的店铺')];
-  if (!store) return [error('目标店铺', '有店铺已不在店铺配置中', '刷新店铺列表后重新选择')];
+  if (!store) return [error('目标店铺', '有店铺已不在店铺列表中', '重新打开这个商品，去掉这家店铺')];
   if (storeEnabled(store)) return [];
   return [error('目标店铺', '已停用', '启用该店铺，或不选择它', `店铺“${storeName(store)}”`)];
 }
@@ -126,7 +126,9 @@ function productFaults(
   faults.push(...qualificationFaults(form, assets));
   if (skus.length === 0) faults.push(error('SKU', '没有填写', '添加至少一个SKU'));
   if (skus.length > MOST_SKUS)
-    faults.push(error('SKU', `最多${MOST_SKUS}个，现在有${skus.length}个`, '删除多余的SKU，或分成多个商品'));
+    faults.push(
+      error('SKU', `最多 ${MOST_SKUS} 个，现在有 ${skus.length} 个`, '删除多余的SKU，或分成多个商品'),
+    );
   for (const name of missingSpecNames(form)) faults.push(error(name, '没有选择', '选择规格名称'));
   return faults;
 }
@@ -190,7 +192,7 @@ function sharedCodes({ skus = [] }: DraftForm): Fault[] {
   );
   return [...numbers].flatMap(([code, rows]) => {
     if (!code || rows.length === 1) return [];
-    const reason = `重复用于第${rows.join('、')}个SKU`;
+    const reason = `重复用于第 ${rows.join('、')} 个SKU`;
     return { ...error('SKU编码', reason, '核对编码', `SKU编码“${code}”`), kind: 'duplicate_code' };
   });
 }

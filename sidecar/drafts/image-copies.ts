@@ -39,7 +39,7 @@ export async function importImages(
 ): Promise<DraftWithImages> {
   if (images.length > MOST_IMAGES)
     throw refuse(
-      `一次最多添加${MOST_IMAGES}张图片，现在有${images.length}张。请只留下要用的，再选择一次`,
+      `一次最多添加 ${MOST_IMAGES} 张图片，现在有 ${images.length} 张。请只留下要用的，再选择一次`,
       'too_many_images',
     );
   const paths = images.map(({ path }) => path);

@@ -213,7 +213,7 @@ test('a folder as sellers have it gives all usable images, and names each other 
   await assert.rejects(
     sidecar.invoke('builder.add_images', { ...adding, revision: again.revision, paths: tooMany }),
     {
-      message: '一次最多添加250张图片，现在有251张。请只留下要用的，再选择一次',
+      message: '一次最多添加 250 张图片，现在有 251 张。请只留下要用的，再选择一次',
     },
   );
   const empty = writeFiles(join(root, '空'), { '说明.txt': Buffer.from('') });

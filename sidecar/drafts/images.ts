@@ -36,7 +36,7 @@ async function addImages(request: AddedImages, { root, records }: Sidecar): Prom
   requireCategory(category);
   const replaced = replace_id ? findAsset(assets, replace_id) : undefined;
   if (sku_id && !form.skus?.some(sku => sku.id === sku_id))
-    throw refuse('该SKU已不存在，请刷新后重试', 'not_found');
+    throw refuse('这个SKU已经移除了，图片没有添加', 'not_found');
 
   const found = await Promise.all(request.paths.map(readChosen));
   const images = found.flatMap(({ paths }) =>
@@ -105,7 +105,7 @@ function reorderImages(
     new Set(ordered).size !== order.length ||
     ordered.includes(undefined)
   )
-    throw refuse('主图已变化，请刷新后重新排序', 'order_outdated');
+    throw refuse('主图刚才有变化，请再排一次', 'order_outdated');
   const assets = draft.assets.map(asset => (asset.category === 'main' && ordered.shift()) || asset);
   return reviseDraft(records, draft, { assets });
 }
@@ -125,7 +125,7 @@ export function newAsset(image: Omit<DraftAsset, 'id'>, records: Records): Draft
 
 function findAsset(assets: DraftAsset[], id: string): DraftAsset {
   const asset = assets.find(asset => asset.id === id);
-  if (!asset) throw refuse('图片已不存在，请刷新后重试', 'not_found');
+  if (!asset) throw refuse('这张图片已经不在商品里了', 'not_found');
   return asset;
 }
 

@@ -1,7 +1,6 @@
 import type { Draft, DraftForm, DraftSummary } from '../../contract/drafts.ts';
-import { isRecord, requiredText } from '../../contract/payload.ts';
+import { isRecord, refuseField, requiredText } from '../../contract/payload.ts';
 import { unusableField } from '../../contract/usable-form.ts';
-import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { publicationOfProduct, publications } from '../tasks/products.ts';
 import { fillAttributes } from './attribute-fill.ts';
@@ -76,6 +75,6 @@ function saveForm(request: { id: string; revision: number; form: DraftForm }, { 
   const { revision, form } = request;
   const draft = findRevision(records, requiredText(request, 'id'), revision);
   const unusable = isRecord(form) ? unusableField(form) : 'form';
-  if (unusable) throw refuse(`填写内容有误，请刷新后重试（${unusable}）`, 'invalid_payload');
+  if (unusable) refuseField(unusable);
   return reviseDraft(records, draft, { form });
 }

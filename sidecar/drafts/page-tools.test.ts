@@ -47,7 +47,7 @@ test('titles are ordered by the name of the product, are new each time, and pass
   const faulty = await check(`全网最低${'收'.repeat(27)}`);
   assert.deepEqual(
     [faulty.valid, faulty.reasons],
-    [false, ['标题需要正好30个字，现在有 31 个', '标题不能包含“全网最低”']],
+    [false, ['标题需要正好 30 个字，现在有 31 个', '标题不能包含“全网最低”']],
   );
 });
 
@@ -135,12 +135,12 @@ test('a tidy-up changes only what rules can decide, and leaves the rest to the s
     id,
     changes: [
       '标题去掉多余空格和重复词：置物架 厨房厨房',
-      '补齐1个SKU编码',
-      '按文件名为1个SKU配上图片',
-      '删除1行空白属性',
-      '合并1行重复属性',
+      '补齐 1 个SKU编码',
+      '按文件名为 1 个SKU配上图片',
+      '删除 1 行空白属性',
+      '合并 1 行重复属性',
     ],
-    to_check: ['1个SKU没有图片，按文件名也无法确定，请手动选择', '属性“产地”没有填写'],
+    to_check: ['1 个SKU没有图片，按文件名也无法确定，请手动选择', '属性“产地”没有填写'],
     conflicts: [{ name: '材质', alternatives: ['金属', '塑料'] }],
     attribute_candidates: [],
     patch: {

@@ -187,6 +187,6 @@ function analysisOf(
     read_source_count: photos.length,
     status: '已完成',
     segments: 1,
-    summary: `已看过${photos.length}张商品照片`,
+    summary: `已看过 ${photos.length} 张商品照片`,
   };
 }

@@ -42,10 +42,10 @@ function tidiedSkus(draft: Draft): Tidied {
   const withoutImage = rows.filter(({ current, suggested }) => !current && !suggested).length;
   return {
     changes: [
-      ...(withNewCode > 0 ? [`补齐${withNewCode}个SKU编码`] : []),
-      ...(withNewImage > 0 ? [`按文件名为${withNewImage}个SKU配上图片`] : []),
+      ...(withNewCode > 0 ? [`补齐 ${withNewCode} 个SKU编码`] : []),
+      ...(withNewImage > 0 ? [`按文件名为 ${withNewImage} 个SKU配上图片`] : []),
     ],
-    to_check: withoutImage > 0 ? [`${withoutImage}个SKU没有图片，按文件名也无法确定，请手动选择`] : [],
+    to_check: withoutImage > 0 ? [`${withoutImage} 个SKU没有图片，按文件名也无法确定，请手动选择`] : [],
     patch: withNewCode + withNewImage > 0 ? { skus: tidied } : {},
   };
 }
@@ -65,8 +65,8 @@ function tidiedAttributes(attributes: DraftAttribute[]): Tidied {
   });
   return {
     changes: [
-      ...(blank > 0 ? [`删除${blank}行空白属性`] : []),
-      ...(repeated > 0 ? [`合并${repeated}行重复属性`] : []),
+      ...(blank > 0 ? [`删除 ${blank} 行空白属性`] : []),
+      ...(repeated > 0 ? [`合并 ${repeated} 行重复属性`] : []),
     ],
     to_check: kept.map(plain).flatMap(({ name, value }) => {
       if (!value) return [`属性“${name}”没有填写`];

@@ -48,6 +48,7 @@ import {
   type StoredRound,
   saveLink,
 } from './records.ts';
+import { storeOf } from './round-stores.ts';
 import { keepPreview, readPreview, workOnTexts } from './sku-texts.ts';
 import { takeSkuResult } from './sku-words.ts';
 import { confirmSource, currentSource, readSource, storesOf } from './source.ts';
@@ -72,8 +73,11 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_source_confirm: confirmSource,
   v2_create(content, sidecar) {
     // Its images are paid for: another program may name a store that isn't there.
-    if (!storesOf(content).every(id => readStore(sidecar.records, id)))
-      throw refuse('所选店铺已不在店铺配置中，请刷新店铺列表后重新选择', 'not_found');
+    const gone = storesOf(content).find(id => !readStore(sidecar.records, id));
+    if (gone !== undefined) {
+      const { store_name } = storeOf(gone, sidecar.records);
+      throw refuse(`“${store_name}”已不在店铺列表中，请在“目标店铺”里去掉它`, 'not_found');
+    }
     return createRound(content, sidecar);
   },
   v2_clone_editable: copyRound,
@@ -167,7 +171,7 @@ function workOnRound(payload: Payload, sidecar: Sidecar): unknown {
   const reads = CHANGES[action];
   const isChange = reads !== undefined && !reads.includes(payload.operation);
   if (isChange && readRound(sidecar.records, String(payload.plan_id))?.frozen)
-    throw refuse('本轮内容已冻结，请复制为新一轮后修改', 'frozen');
+    throw refuse('这些链接已经启动，内容不能再改。要修改，请点“复制后修改”', 'frozen');
   const answer = ACTIONS[action as keyof typeof ACTIONS] as (payload: Payload, sidecar: Sidecar) => unknown;
   return answer(payload, sidecar);
 }

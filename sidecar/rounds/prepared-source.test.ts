@@ -144,7 +144,7 @@ test('a round is only made from what was confirmed of exactly this product, befo
     source_job_id: 'job',
   });
   await invoke('builder.authorize', { id: draft.id });
-  await assert.rejects(create(capture, 'later'), /已授权上架/);
+  await assert.rejects(create(capture, 'later'), /已加入上架列表/);
 });
 
 test('what is true only of some SKUs is written on no image', () => {
@@ -270,7 +270,7 @@ test('a started round publishes the texts and prices that were confirmed', async
       ],
     );
   assert.equal(snapshot?.links.length, 2);
-  await assert.rejects(send({ action: 'v2_bind', plan_id }), /已冻结/);
+  await assert.rejects(send({ action: 'v2_bind', plan_id }), /已经启动/);
   const { publish_date = '' } = draft.form;
   const read = async () => (await send({ action: 'v2_task_list', publish_date })).rows;
   await until(async () =>

@@ -45,7 +45,7 @@ export function requireListed(capture: SourceCapture, draft: Draft): void {
 
 /** Before it is authorised, a product is only there for its rounds. */
 export function requireBound({ state }: Draft): void {
-  if (state === 'ready') throw refuse('这个商品已授权上架，不能再按准备资料生成链接', 'authorised');
+  if (state === 'ready') throw refuse('这个商品已加入上架列表，不能再按准备资料生成链接', 'authorised');
   if (state !== 'created') throw refuse('商品记录还没有创建好，请先完成商品准备', 'not_created');
 }
 

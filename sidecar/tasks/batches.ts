@@ -74,7 +74,7 @@ const NOTHING_STARTED: Omit<RunReply, 'start_request_id'> = {
 /** Approved duplicates, by start request. A start may need a second confirmation, which doesn't repeat the approval. */
 const approvals = new Map<string, string>();
 
-const INTERRUPTED = '商品没有提交上架，可以再次启动。原因：软件的后台中途退出';
+const INTERRUPTED = '商品没有提交上架，可以再次启动。原因：软件中断过';
 
 /** Batches that were interrupted by the program's end are not continued: a store could get a product twice. */
 export function prepareBatches(sidecar: Sidecar): void {
@@ -162,7 +162,7 @@ export function startBatch(
 /** Pauses a task before its next step, or continues it. */
 export function setPaused(taskKey: string, paused: boolean, sidecar: Sidecar): Execution {
   const execution = readExecution(sidecar.records, taskKey);
-  if (!execution || hasEnded(execution)) throw refuse('该任务没有在执行', 'not_running');
+  if (!execution || hasEnded(execution)) throw refuse('这个任务没有在执行', 'not_running');
   if (paused && isSubmitted(execution)) throw refuse('商品已经提交给店铺，不能再暂停', 'submitted');
   // A task that has already stopped goes back to the queue: another one may be running now.
   const state = execution.state === '运行中' ? '运行中' : paused ? '已暂停' : '等待';

@@ -63,7 +63,7 @@ export const STEP_COUNT = STAGES.length + 1;
 /** After this many steps without an answer, the execution ends as unconfirmed. */
 const UNANSWERED_STEPS_LIMIT = 3;
 
-const REFUSED = '店铺拒绝了该商品：商品信息不符合平台发布规范';
+const REFUSED = '店铺没有通过这个商品。请到店铺后台查看原因，改好再上架';
 const NOT_IN_STORE = '人工核对：店铺里没有这个商品';
 const UNANSWERED = '店铺没有答复，商品可能已经上架，请先到店铺后台核对';
 

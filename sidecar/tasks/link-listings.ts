@@ -36,7 +36,7 @@ export function missingImages(
   { assets }: LinkListing,
   { frozen }: { frozen?: boolean },
 ): string[] {
-  const wayOut = frozen ? '，请复制为新一轮后重画或换图' : '，请重画或换图';
+  const wayOut = frozen ? '，请在“详情”里点“复制后修改”，再重画或换图' : '，请在“详情”里重画或换图';
   return assets
     .filter(({ path }) => !existsSync(join(root, path)))
     .map(({ name, slot_id }) => `${name}的文件已不在电脑上${slot_id ? wayOut : ''}`);

@@ -101,7 +101,7 @@ test('a schedule that could not run is refused', async t => {
   const { invoke } = await planTasks(t);
   const cases = [
     { change: { run_at: `${TODAY}T08:00` }, message: '请选择将来的时间' },
-    { change: { run_at: '2026-03-03T09:00' }, message: '任务列表已变化，请重新加载后再选择' },
+    { change: { run_at: '2026-03-03T09:00' }, message: '任务列表有变化，请点“同步任务”，再选一次' },
     { change: { task_keys: [] }, message: '请先选择任务' },
     {
       change: { task_keys: [SECOND], run_at: `${TODAY}T09:05` },
@@ -184,7 +184,7 @@ test('a product that a store may already have waits until the seller approves th
   assert.deepEqual(await sidecar.published(), [0, 0]);
 
   await assert.rejects(invoke('tasks.schedule.confirm', { schedule_id, token: 'earlier' }), {
-    message: '商品的发布情况已变化，请刷新后重新确认',
+    message: '商品的发布情况刚才有变化，请再确认一次',
   });
   await invoke('tasks.schedule.confirm', { schedule_id, token });
   await sidecar.becomes('已执行');
@@ -242,7 +242,7 @@ test('a schedule that was interrupted by the end of the program is not continued
   await sidecar.becomes('执行中');
   const next = await sidecar.reopen('09:00:05');
   const { error } = await next.becomes('失败');
-  assert.match(error, /中途退出/);
+  assert.match(error, /中断过/);
   await new Promise(resolve => setTimeout(resolve, 1200));
   assert.deepEqual(await next.published(), [0, 0]);
   assert.equal((await next.latest()).state, '失败');

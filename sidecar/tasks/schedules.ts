@@ -118,9 +118,9 @@ function cancelSchedule(id: string, sidecar: Sidecar): ScheduleCancelReply['resu
 function confirmSchedule(request: { schedule_id: string; token: string }, sidecar: Sidecar): void {
   const schedule = sidecar.records.read(SCHEDULES, requiredText(request, 'schedule_id'));
   if (!schedule) throw notFound();
-  if (schedule.state !== '重复待确认') throw refuse('计划状态已变化，请刷新后查看', 'state_conflict');
+  if (schedule.state !== '重复待确认') throw refuse('计划刚才有变化，现在不用确认', 'state_conflict');
   const { state } = start(schedule, sidecar, text(request, 'token'));
-  if (state === '重复待确认') throw refuse('商品的发布情况已变化，请刷新后重新确认', 'approval_outdated');
+  if (state === '重复待确认') throw refuse('商品的发布情况刚才有变化，请再确认一次', 'approval_outdated');
 }
 
 function startPlanned(schedule: Schedule, sidecar: Sidecar): void {

@@ -17,7 +17,7 @@ export function selectedTasks(selection: TaskSelection, records: Records): Task[
       store_ids.includes(task.store_record_id) &&
       (!product_code || task.product_code === product_code),
   );
-  if (!unchanged) throw refuse('任务列表已变化，请重新加载后再选择', 'selection_changed');
+  if (!unchanged) throw refuse('任务列表有变化，请点“同步任务”，再选一次', 'selection_changed');
   // Nobody has authorised a product that only has its record. Its tasks show how its links do.
   const unauthorised = new Set(
     listedDrafts(records).flatMap(({ id, state }) => (state === 'ready' ? [] : id)),
@@ -25,7 +25,7 @@ export function selectedTasks(selection: TaskSelection, records: Records): Task[
   const onlyLinks = tasks.find(({ draft_id }) => unauthorised.has(draft_id));
   if (onlyLinks)
     throw refuse(
-      `${onlyLinks.product_code}没有授权上架，只能上架它的链接，请到“多链接任务”里启动`,
+      `${onlyLinks.product_code}没有加入上架列表，只能上架它的链接，请到“多链接任务”里启动`,
       'not_authorised',
     );
   return tasks;

@@ -178,7 +178,7 @@ test('a store asks for a login, refuses a product, or never answers', async t =>
     [{ logged_in: { platform_id: '1', platform_name: '别家店' } }, '打开店铺', '发布失败', /请先登录店铺/],
     [{ logged_in: null }, '打开店铺', '发布失败', /请先登录店铺/],
     [{ logged_in: null, platform_identity: null }, '完成', '已发布', /^$/],
-    [{ on_submission: 'refuse' }, '提交上架', '发布失败', /店铺拒绝/],
+    [{ on_submission: 'refuse' }, '提交上架', '发布失败', /店铺没有通过/],
     [{ on_submission: 'never_answer' }, '提交上架', '发布待确认', /店铺没有答复/],
   ];
   for (const [behaviour, stage, status, error] of cases) {

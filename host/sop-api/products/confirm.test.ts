@@ -39,7 +39,7 @@ test('a product is confirmed as the seller sees it, and only when its basics are
   await assert.rejects(act('confirm'), /事实/);
   const fact = { id: 'f1', field: '材质', value: '塑料', source: '包装', status: 'confirmed' } as const;
   await fill({}, { direction: '家用', facts: [fact], pricing: { mode: 'direct' } });
-  await assert.rejects(act('confirm'), /^Error: 第1个SKU“默认规格”：规格一没有填写$/);
+  await assert.rejects(act('confirm'), /^Error: 第 1 个SKU“默认规格”：规格一没有填写$/);
   await fill({ skus: [{ ...emptySku('s1'), value1: '白色' }] });
   const done = (await act('confirm')).preparation;
   assert.deepEqual([done.confirmed?.revision, done.workflow?.step], [done.revision, 3]);

@@ -6,7 +6,7 @@ import { keepEqual } from '../../kit/keep-equal.ts';
 const NO_RULES: AttributeSchema = { fields: [], sources: [], warnings: [] };
 
 /** The warning of rules that could not be read. */
-export const READ_FAILED = '类目属性没有读取成功，可以先填写自定义属性';
+export const READ_FAILED = '没能读到类目属性，可以先填写自定义属性';
 
 interface Options {
   /** Null while there is nothing to read. */

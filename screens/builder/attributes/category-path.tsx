@@ -9,7 +9,7 @@ import './category-path.css';
 
 const categoryLevelLabels = ['一级类目', '二级类目', '三级类目'] as const;
 
-const READ_FAILED = '类目没有读取成功';
+const READ_FAILED = '没能读到类目';
 
 interface Props {
   form: DraftForm;

@@ -102,7 +102,7 @@ test('a read without an answer ends with a warning', async () => {
   await pass(600);
   await pass(30_000);
   assert.equal(rules.reading, false);
-  assert.match(rules.state.schema.warnings.join(), /没有读取成功/);
+  assert.match(rules.state.schema.warnings.join(), /没能读到/);
 
   await act(async () => void rules.refresh());
   await pass(60_000);
@@ -110,7 +110,7 @@ test('a read without an answer ends with a warning', async () => {
   await pass(60_000);
   assert.equal(rules.refreshing, false);
   // Both are still unread.
-  assert.match(rules.state.schema.warnings.join(), /类目属性没有读取成功.*平台属性没有读取成功：.*超时/);
+  assert.match(rules.state.schema.warnings.join(), /没能读到类目属性.*没能读到平台属性：.*没有答复/);
 });
 
 test('a fresh read is refused when it was for another store or category', async t => {

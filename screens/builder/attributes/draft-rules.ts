@@ -17,8 +17,8 @@ import { categoryPatch } from './category-path.tsx';
 
 const PAUSE_MS = 600;
 /** The marketplace is read in the store's browser, page by page. */
-const PLATFORM_LIMIT = { ...STEP_LIMIT, unanswered: '等待超时，请稍后重新读取。' };
-const REFRESH_FAILED = '平台属性没有读取成功：';
+const PLATFORM_LIMIT = { ...STEP_LIMIT, unanswered: '店铺没有答复，请稍后再读取一次。' };
+const REFRESH_FAILED = '没能读到平台属性：';
 const SCOPE_CHANGED = '读取期间店铺或类目有改动，请重新读取平台属性。';
 
 /** The marketplace's rules for a draft's store and category, and the ways to read or confirm them. */

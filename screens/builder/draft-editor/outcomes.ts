@@ -38,7 +38,7 @@ export function failureOutcome(label: string, failure: unknown): Outcome {
 /** The message for the result of a formal check. */
 export function checkOutcome(check: DraftCheck): Outcome {
   if (check.errors.length > 0) {
-    const brief = `填写检查失败：${check.errors.length} 处需要处理`;
+    const brief = `还有 ${check.errors.length} 处要处理`;
     return { kind: 'error', text: `填写检查失败：${check.errors.join('；')}`, brief };
   }
   if (check.requires_confirmation) {

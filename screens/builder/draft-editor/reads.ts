@@ -106,7 +106,7 @@ export function createReads({ facts, change }: FactStore, begin: (target: FormPa
   }
 
   function create(copy_id: string): Promise<Draft> {
-    const unanswered = '新商品是否建好还未知，请先在填写记录中查看';
+    const unanswered = '结果未知：新商品可能已经建好，请先在填写记录里找一找';
     return invokeInBackground('builder.create', { copy_id }, { unanswered });
   }
 

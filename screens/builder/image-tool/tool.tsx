@@ -120,7 +120,7 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow, giv
           <Payer needsKey={needsKey} channel={channel} openChannels={() => openDialog(true)} />
         )}
       </div>
-      {unread && <FailedNotice inForm title="图片渠道没有读取成功" reason={unread} retry={channels.read} />}
+      {unread && <FailedNotice inForm title="没能读到图片渠道" reason={unread} retry={channels.read} />}
       <div className="image-tool-outcome">
         {making && <Making since={since} isImage={!isVideo} />}
         {ended?.kind === 'made' && <MadeImage {...{ item, editable, change, close }} id={ended.asset} />}

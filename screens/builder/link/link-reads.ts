@@ -46,7 +46,7 @@ const READ_LIMIT = { limitMs: 15 * 60_000, unanswered: '读取没有完成，请
 /** All images of the product are fetched. */
 const FILL_LIMIT = {
   limitMs: 6 * 60_000,
-  unanswered: '填入的结果未知。请看商品资料是否已经换新，没有就重新读取商品。',
+  unanswered: '结果未知：商品资料可能已经换新。请先看一看，没有换新就重新读取商品。',
 };
 
 const FILL: Question = {

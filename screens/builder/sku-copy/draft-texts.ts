@@ -11,7 +11,7 @@ import type { DraftHost, RunSkuCopy, SkuCopyCommand, SkuCopyContent, SkuCopyJob 
 
 /** For changes of the texts. The table above shows what has become of them. */
 const CHANGE_LIMIT: TimeLimit = {
-  unanswered: '软件没有回应，规格文字是否已修改还未知。请先看上方表格，没有改再重试。',
+  unanswered: '结果未知：规格文字可能已经修改。请先看上方表格，没有改再试一次。',
 };
 
 const LIMITS: Partial<Record<SkuCopyCommand, TimeLimit>> = {

@@ -129,7 +129,7 @@ export function BatchTools({
             setPrices={price => apply(eachSku((sku): DraftSku => ({ ...sku, price })))}
           />
         ) : (
-          <span className="hint">售价由计价方式算出，可在基础资料里修改</span>
+          <span className="hint">售价由计价方式算出，可在“基础资料”里修改</span>
         )}
         <BatchImage
           key={`${item.id} images`}

@@ -171,7 +171,7 @@ test('a row keeps the number of its hints when it moves to the top, and says whi
   const messages = builderSkuIssues(testDraft({ assets: ASSETS, form })).flatMap(({ issues }) => issues);
   assert.deepEqual(
     messages.map(({ message }) => message.slice(0, 5)),
-    ['第3个SK', '第4个SK'],
+    ['第 3 个', '第 4 个'],
   );
   assert.deepEqual(rows(), ['3 低于3元', '4 缺图', '1', '2']);
 

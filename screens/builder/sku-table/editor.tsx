@@ -91,7 +91,7 @@ export const SkuTableEditor = memo((props: Props) => {
   const begunIn = useRef('');
   function add() {
     const [first] = skus;
-    if (first && isWithoutSkus(skus) && begunIn.current !== first.id) {
+    if (first && isWithoutSkus({ code: item.code, form }) && begunIn.current !== first.id) {
       begunIn.current = first.id;
       return focusRow(first.id);
     }
@@ -141,7 +141,7 @@ export const SkuTableEditor = memo((props: Props) => {
               uiRole="add"
               size="small"
               disabled={!editable || full}
-              disabledReason={full ? `最多${MOST_SKUS}个规格` : undefined}
+              disabledReason={full ? `最多 ${MOST_SKUS} 个规格` : undefined}
               onClick={add}
             >
               添加规格

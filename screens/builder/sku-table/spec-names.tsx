@@ -21,7 +21,7 @@ export interface OfferedNames {
 
 const TITLES: Record<SpecName, string> = { spec1: '规格一', spec2: '规格二' };
 const NO_NAMES: readonly string[] = [];
-const READ_FAILED = '规格名称没有读取成功';
+const READ_FAILED = '没能读到规格名称';
 
 /** Reads the names that the draft's store offers. */
 export function useOfferedNames(form: DraftForm): OfferedNames {
@@ -111,7 +111,7 @@ export function SpecNameChoice({ spec, draft, name, offered, editable, change }:
           <>
             {list}
             {source && names.length > 0 && (
-              <p className="sku-spec-source">候选名称：{source}。请以平台实际选项为准。</p>
+              <p className="sku-spec-source">规格名称来自{source}，请以平台实际选项为准。</p>
             )}
           </>
         )}

@@ -14,7 +14,7 @@ export function Tick({ row: { id, number, issues }, selected, select, editable }
     <td className="sku-tick">
       <input
         type="checkbox"
-        aria-label={`选择第${number}个SKU`}
+        aria-label={`选择第 ${number} 个SKU`}
         data-sku-id={id}
         tabIndex={-1}
         checked={isTicked}

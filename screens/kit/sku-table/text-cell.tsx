@@ -55,7 +55,7 @@ export function TextCell({ sku, number, column, value, mark, insteadOfCells, wra
 
 /** What a screen reader adds to the name of a field: its SKU, and what is wrong with it. */
 export function describedCell(number: number, mark = ''): string {
-  return `第${number}个SKU${mark && `，${mark}`}`;
+  return `第 ${number} 个SKU${mark && `，${mark}`}`;
 }
 
 /** Goes to the same column of the next row, as in a spreadsheet. */

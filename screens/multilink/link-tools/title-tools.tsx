@@ -75,7 +75,7 @@ export function TitleTools({ linkId }: { linkId: string }) {
               <li key={version.version_id}>
                 <span>{version.text}</span>
                 <span className="hint">
-                  {[...version.text].length}字{version.analysis === null && ' · 自己写的'}
+                  {[...version.text].length} 字{version.analysis === null && ' · 自己写的'}
                 </span>
                 {version.version_id === current_version_id ? (
                   <StatusTag kind="success">使用中</StatusTag>

@@ -16,7 +16,7 @@ export function Cost({ linkCount, payer }: { linkCount: number; payer: ImagePaye
         {payer.failure && (
           <>
             <span data-missing title={payer.failure}>
-              图片渠道没有读取成功，还不知道谁付费。
+              没能读到图片渠道，还不知道谁付费。
             </span>
             <ActionButton size="small" onClick={payer.read}>
               重新读取

@@ -89,9 +89,7 @@ function Choice({ choice, state }: ChoiceProps) {
         </div>
         <Source {...{ choice, state }} />
       </div>
-      {failure && (
-        <LastFailure title={FAILED[failure.step]} unclearTitle="结果未知" reason={failure.reason} />
-      )}
+      {failure && <LastFailure title={FAILED[failure.step]} reason={failure.reason} />}
     </>
   );
 }
@@ -130,9 +128,9 @@ function ChoiceFoot({ choice, state, payer, close }: ChoiceProps & { payer: Imag
 /** Why no round can be made yet. */
 function missingFor({ chosen, source, sourceFailure }: RoundChoiceState, payer: ImagePayer): string {
   if (chosen.length === 0) return '请先勾选目标店铺';
-  if (!source) return sourceFailure ? '商品资料没有读取成功，请重新读取' : '正在读取商品资料，请稍候';
+  if (!source) return sourceFailure ? '没能读到商品资料，请点“重新读取”' : '正在读取商品资料，请稍候';
   if (source.blockers.length > 0) return '当前资料不足，暂不能生成';
-  if (!payer.isKnown) return payer.failure ? '图片渠道没有读取成功，请重新读取' : '正在读取图片渠道，请稍候';
+  if (!payer.isKnown) return payer.failure ? '没能读到图片渠道，请点“重新读取”' : '正在读取图片渠道，请稍候';
   return '';
 }
 

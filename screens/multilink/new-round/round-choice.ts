@@ -64,7 +64,7 @@ export interface ChoiceProps {
   state: RoundChoiceState;
 }
 
-const CREATE_LIMIT = { unanswered: '软件没有回应，是否已经开始还未知。请再点一次“生成”，不会重复生成。' };
+const CREATE_LIMIT = { unanswered: '结果未知：可能已经开始生成。请再点一次“生成”，不会重复生成。' };
 
 export function createRoundChoice(parent_record_id: string, taskStores: readonly TaskStore[]): RoundChoice {
   const { state, subscribe, change } = followedState<RoundChoiceState>({

@@ -21,7 +21,7 @@ export function Source({ choice, state }: ChoiceProps) {
       {source ? (
         <Product {...{ choice, state, source }} />
       ) : sourceFailure ? (
-        <FailedState title="商品资料没有读取成功" reason={sourceFailure} retry={choice.readSource} />
+        <FailedState title="没能读到商品资料" reason={sourceFailure} retry={choice.readSource} />
       ) : (
         <LoadingState text="正在读取商品资料…" />
       )}

@@ -32,12 +32,7 @@ export function Stores({ choice, state }: ChoiceProps) {
           );
         })}
         {roundsFailure && (
-          <FailedNotice
-            inForm
-            title="以前的链接没有读取成功"
-            reason={roundsFailure}
-            retry={choice.readRounds}
-          />
+          <FailedNotice inForm title="没能读到以前的链接" reason={roundsFailure} retry={choice.readRounds} />
         )}
       </section>
       <LinkCount {...{ choice, state }} />

@@ -59,7 +59,7 @@ const READ_FROZEN_AGAIN_MS = 30_000;
 const LONGEST_TURN_MS = 5000;
 /** An image that is drawn once more costs money once more, so the seller looks first. */
 const ACTION_LIMIT = {
-  unanswered: '软件没有回应，是否完成还未知。请先看链接有没有变化，没有再重试。',
+  unanswered: '结果未知：这一步可能已经完成。请先看链接有没有变化，没有再试一次。',
 };
 
 /** Tells the images of a link apart. */

@@ -49,7 +49,7 @@ interface Surroundings {
 
 const CHANGE_LIMIT: TimeLimit = {
   ...STEP_LIMIT,
-  unanswered: '软件没有回应，规格文字是否已修改还未知。请先看现在的规格，没有改再重试。',
+  unanswered: '结果未知：规格文字可能已经修改。请先看现在的规格，没有改再试一次。',
 };
 const LIMITS: Partial<Record<Work['operation'], TimeLimit>> = {
   sku_copy_preview: READ_LIMIT,

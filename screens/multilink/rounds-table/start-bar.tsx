@@ -44,9 +44,7 @@ export function StartBar({ chosenStores, onStoresChange }: Props) {
   });
   return (
     <div ref={bar} className="rounds-foot">
-      {failure && (
-        <LastFailure title={`${failure.action}没有成功`} unclearTitle="结果未知" reason={failure.reason} />
-      )}
+      {failure && <LastFailure title={`${failure.action}没有成功`} reason={failure.reason} />}
       <div className="controls task-footer">
         <StoreSelect
           label="发布店铺"

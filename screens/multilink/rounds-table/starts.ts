@@ -25,7 +25,7 @@ interface OpenStart {
  * button again later.
  */
 const open = new Map<string, OpenStart>();
-const START_LIMIT = { unanswered: '软件没有回应，是否已经启动还未知。请再点一次，不会重复启动。' };
+const START_LIMIT = { unanswered: '结果未知：链接可能已经启动。请再点一次，不会重复启动。' };
 
 const BEGUN: MultiLinkStartReply = {
   ...{ start_confirmed: true, message: '', confirmation_required: false, title_adjustments: [] },

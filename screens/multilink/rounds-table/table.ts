@@ -78,7 +78,7 @@ let lastLeftOut: TickedRounds['leftOut'] = {};
 const QUIET_MS = 5000;
 /** While links are on their way. */
 const BUSY_MS = 2000;
-const ACTION_LIMIT = { unanswered: '软件没有回应，是否完成还未知。请看列表有没有变化，没有再点一次。' };
+const ACTION_LIMIT = { unanswered: '结果未知：这一步可能已经完成。请看列表有没有变化，没有再点一次。' };
 
 export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   const { state, subscribe, change } = followedState<RoundsTableState>({

@@ -39,7 +39,7 @@ export function ScheduleCard() {
       {rows && rows.length > 0 && <Schedules schedules={rows} />}
       {rows?.length === 0 && <p className="state">还没有计划。勾选商品后点“定时启动”，即可安排上架时间。</p>}
       {/* The button that reads again is in the head. */}
-      {!rows && (failure ? <EmptyState title="计划没有读取成功" /> : <LoadingState text="正在读取计划…" />)}
+      {!rows && (failure ? <EmptyState title="没能读到计划" /> : <LoadingState text="正在读取计划…" />)}
     </Card>
   );
 }

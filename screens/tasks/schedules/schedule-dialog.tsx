@@ -46,7 +46,7 @@ function OpenDialog() {
     >
       <form id={FORM} className="schedule-dialog" onSubmit={event => event.preventDefault()}>
         <p>
-          已选择 {products} 个商品、{storeIds.length} 家店铺，共 {taskKeys.length} 条任务，任务日期 {taskDate}
+          已选择 {products} 个商品、{storeIds.length} 家店铺，共 {taskKeys.length} 条任务，发布日期 {taskDate}
           。
         </p>
         <NotItsLinks taskKeys={taskKeys} />

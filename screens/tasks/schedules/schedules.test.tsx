@@ -113,7 +113,7 @@ test('a plan is sent only for a time ahead on the day on show; a failure keeps t
   await openDialog();
   assert.match(
     document.body.textContent ?? '',
-    /已选择 1 个商品、2 家店铺，共 2 条任务，任务日期 2099-03-02。/,
+    /已选择 1 个商品、2 家店铺，共 2 条任务，发布日期 2099-03-02。/,
   );
   for (const time of ['', '2099-03-03T09:00']) {
     await enter(time);

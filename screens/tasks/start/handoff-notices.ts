@@ -6,7 +6,7 @@ const NOTICES: Record<Exclude<HandoffState, 'consumed' | 'selection_only'>, stri
   prepared: '',
   starting: '正在启动任务…',
   started: '任务已开始运行，可在任务列表和运行记录查看进度。',
-  already_published: '目标店铺都已发布该商品，无需执行。',
+  already_published: '目标店铺都已经有这个商品，不用再上架。',
   needs_confirmation: '预检发现异常，已停止自动启动，等待人工处理。',
   cancelled: '已取消本次执行，不会自动重试。',
   blocked: '自动启动没有完成',

@@ -112,7 +112,7 @@ export function HandoffProgressList(
     steps: [
       step('检查资料', DONE),
       step('创建商品', DONE),
-      step('上架授权', DONE),
+      step('加入上架列表', DONE),
       step('同步上架任务', progress.synced ? DONE : (halted ?? '进行中…')),
       step('数据预检', progress.validated ? DONE : precheckText(state, progress, halted)),
     ],

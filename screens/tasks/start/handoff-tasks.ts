@@ -12,7 +12,7 @@ import type { PendingStart } from './protocol.ts';
 /** While a task is in one of these states, a second start could publish the product twice. */
 const ACTIVE_PHASES: readonly TaskPhase[] = ['running', 'paused', 'uncertain'];
 
-const CHANGED = '商品资料、店铺或发布日期刚才有变化，已停止自动启动';
+const CHANGED = '商品资料、店铺或发布日期刚才有变化';
 const INCOMPLETE = '本次方案的商品或店铺任务未加载完整，已停止自动启动';
 
 /** The tasks of a hand-off that have to be started. Refuses when the product has changed since. */

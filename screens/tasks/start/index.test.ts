@@ -163,7 +163,7 @@ test('a start whose answer never comes ends when its tasks have ended, or when n
   t.mock.timers.tick(60_000);
   await pause(5);
   assert.equal(board.state().startInFlight, false);
-  assert.match(board.state().startError, /没有收到启动结果/);
+  assert.match(board.state().startError, /任务可能已经启动/);
   assert.ok(board.state().pendingStart, 'the dialog opens again with the reason');
   close();
 });

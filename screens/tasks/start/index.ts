@@ -57,7 +57,7 @@ type Continue = (now: Start) => Start;
 
 /** After this time, the executions show a start that has arrived. */
 const ARRIVAL_MS = 60_000;
-const NOT_ARRIVED = '没有收到启动结果，任务是否已启动还未知。请查看各店铺进度，核对后再启动';
+const NOT_ARRIVED = '结果未知：任务可能已经启动。请查看各店铺进度，核对后再启动';
 
 export function createStarts(board: StartBoard): Starts {
   const { state, change, shown, ask } = board;

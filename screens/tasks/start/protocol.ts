@@ -192,11 +192,11 @@ const NOTHING_YET = { step: null, acknowledged: false, ended: null };
 const FORGOTTEN = '离开页面时还没有收到启动结果，请核对各店铺的进度';
 const RETURNED = '已返回修改，未启动任务。';
 const LEFT = '离开上架任务时启动还没有完成，没有任务开始运行';
-const STORE_GONE = '有目标店铺已停用或不在店铺表中，已停止自动启动';
-const ACTIVE = '该商品有任务正在执行、等待执行或结果待确认，请先核对，已停止自动启动';
+const STORE_GONE = '有目标店铺已停用，或已不在店铺列表中';
+const ACTIVE = '这个商品还有任务没结束或待确认，请先核对';
 const DAY_OVER = '已经到了新的一天，请核对后手动启动';
 const NOT_PASSED = '预检结果未全部通过，请检查商品资料';
-const STILL_NOT_PASSED = '确认后校验仍未通过，请核对商品资料';
+const STILL_NOT_PASSED = '确认后预检还是没有通过，请核对商品资料';
 const NOT_CONFIRMED = '任务未确认进入实际运行，请核对校验结果或已完成状态';
 
 function afterLoad(start: Start, day: LoadedDay, { handoff }: StepOf<'load'>): Start {

@@ -48,4 +48,4 @@ export function stoppedStart(reason: string): Question {
   };
 }
 
-const DUPLICATE = '店铺中可能已有该商品，要再次上架吗？';
+const DUPLICATE = '店铺里可能已经有这个商品，要再次上架吗？';

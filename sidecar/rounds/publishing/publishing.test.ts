@@ -127,7 +127,7 @@ test('what can’t be published as it is starts nothing, and says what is wrong'
   const { sha256 } = images.links['link-2'].slots[3].versions[1];
   rmSync(join(root, `runtime/multi-link/${sha256}.png`));
   await assert.rejects(act('v2_task_start', elsewhere), {
-    message: 'SP-0001还不能启动：链接 2 的图片4的文件已不在电脑上，请重画或换图',
+    message: 'SP-0001还不能启动：链接 2 的图片4的文件已不在电脑上，请在“详情”里重画或换图',
   });
   await act('v2_link_disable', { plan_id, link_id: 'link-2' });
   await assert.rejects(act('v2_task_start', elsewhere), { code: 'selection_changed' });

@@ -87,7 +87,7 @@ function requirePlan(
     throw refuse(`${nameOf(foreign)}不在本轮生成范围内，请重新生成时把这家店也勾上`, 'foreign_store');
   const removed = stores.find(store => !readStore(sidecar.records, store));
   if (removed !== undefined)
-    throw refuse(`${nameOf(removed)}已不在店铺配置中，请在“发布店铺”里去掉它`, 'removed_store');
+    throw refuse(`${nameOf(removed)}已不在店铺列表中，请在“发布店铺”里去掉它`, 'removed_store');
 }
 
 function contentOf(request: object): StartContent {

@@ -47,7 +47,7 @@ export function readStarts(records: Records): readonly RoundStart[] {
 
 export function findStart(records: Records, payload: object): RoundStart {
   const start = records.read(STARTS, requiredText(payload, 'task_id'));
-  if (!start) throw refuse('这次启动已不存在，请刷新后再看', 'not_found');
+  if (!start) throw refuse('这次启动已不存在，请点“刷新”再看', 'not_found');
   return start;
 }
 

@@ -20,7 +20,7 @@ import { runLinks, withdraw } from './starts.ts';
 export function retryLink(request: object, sidecar: Sidecar): null {
   const { start, task, execution } = findStarted(request, sidecar.records);
   if (!hasEnded(execution)) return null;
-  if (execution.state !== '失败') throw refuse('只有失败的链接可以重试，请刷新后再看', 'not_failed');
+  if (execution.state !== '失败') throw refuse('只有失败的链接可以重试，请点“刷新”再看', 'not_failed');
   retry(start, [task], sidecar);
   return null;
 }
@@ -55,7 +55,7 @@ export function pauseStart(request: object, paused: boolean, sidecar: Sidecar): 
   const open = executionsOfStart(records, findStart(records, request)).filter(
     execution => !hasEnded(execution) && !isSubmitted(execution),
   );
-  if (open.length === 0) throw refuse('没有可以暂停或继续的链接，请刷新后再看', 'not_running');
+  if (open.length === 0) throw refuse('没有可以暂停或继续的链接，请点“刷新”再看', 'not_running');
   for (const { task_key } of open) setPaused(task_key, paused, sidecar);
   return null;
 }
@@ -83,7 +83,7 @@ export function reconcile(request: MultiLinkSettlement, sidecar: Sidecar): null 
   const other = goods_id && readTasks(records).find(({ product_id }) => product_id === goods_id);
   if (other)
     throw refuse(
-      `这个平台商品 ID 是${namesOf([other])}在“${other.store.platform_name}”的，请再核对`,
+      `这个平台商品 ID 已经用于${namesOf([other])}（“${other.store.platform_name}”），请再核对`,
       'known_id',
     );
   settle(execution, goods_id, note, sidecar);
@@ -98,6 +98,6 @@ function findStarted(
   const key = requiredText(payload, 'execution_id');
   const start = findStart(records, payload);
   const execution = executionsOfStart(records, start).find(({ task_key }) => task_key === key);
-  if (!execution) throw refuse('这个链接后来又启动过，请刷新后再看', 'not_found');
+  if (!execution) throw refuse('这个链接后来又启动过，请点“刷新”再看', 'not_found');
   return { start, task: findTask(records, key), execution };
 }
