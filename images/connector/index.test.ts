@@ -50,7 +50,7 @@ test('what changes before the seller has agreed stops a plan, and costs nothing'
   const { id: plan_id, approval_digest } = await suites.plan(wish);
   const run = () => suites.run({ plan_id, approval_digest });
 
-  await assert.rejects(suites.run({ plan_id, approval_digest: 'old' }), /图片计划有改动/);
+  await assert.rejects(suites.run({ plan_id, approval_digest: 'old' }), /图片规划刚刚有改动/);
 
   const { preparation } = await read();
   const [photo] = preparation.requests?.[wish.request_id]?.input.source_images ?? [];

@@ -51,7 +51,7 @@ export function requireShown(
   { approval_digest }: Pick<ConnectorPlan, 'approval_digest'>,
   plan: ConnectorPlan,
 ): void {
-  if (approval_digest !== plan.approval_digest) throw refuse('图片计划有改动，请核对后再开始');
+  if (approval_digest !== plan.approval_digest) throw refuse('图片规划刚刚有改动，请看过后再开始做图');
 }
 
 /** What keeps a plan from being made at all. With the order's input, the plan is also compared with that. */
