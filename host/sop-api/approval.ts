@@ -111,6 +111,6 @@ async function targetStore({ invoke }: Service, form: DraftForm): Promise<{ id: 
   const stores = (await invoke('stores.list')).filter(store => store.record_id === id);
   const name = stores.length === 1 && stores[0] && storeField(stores[0], '店铺后台名称');
   if (typeof name !== 'string' || name === '')
-    throw refuse('目标店铺的“店铺后台名称”没有填写，或和别的店铺相同，请在店铺表里修改');
+    throw refuse('目标店铺的“店铺后台名称”没有填写，或和别的店铺相同，请在飞书的店铺表里修改');
   return { id, name };
 }

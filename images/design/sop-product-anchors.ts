@@ -103,7 +103,7 @@ export function skuReferenceIssues(
         slot_id,
         sku_id,
         code: 'sku_anchor_missing' as const,
-        reason: `这个SKU还没有照片，请选一张：${sku_id}`,
+        reason: NO_SKU_PHOTO,
       })),
     ];
   });
@@ -139,7 +139,7 @@ function templateReferences(
 ): PlanningSource[] {
   const noPhoto = '这张图没有可以用的商品照片，请重新选择照片';
   const photos = namedPhotos(sources, slot, {
-    none: `这张图还没有商品照片，请重新规划图片`,
+    none: '这张图还没有商品照片，请重新规划图片',
     unknown: noPhoto,
   });
   const primary = photos.filter(photo => isPrimaryOf(slot, photo));

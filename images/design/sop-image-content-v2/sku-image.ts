@@ -16,7 +16,7 @@ export function skuImage(image: ImageSlot, sources: PlanningSource[], styles: St
   const reference_ids = [...new Set([...own, ...added, ...style_ref_ids])];
   const planned: ImageSlot = { ...rest, style_ref_ids, reference_ids };
   if (chosen.length + added.length === 1) return planned;
-  const needs_processing = `${image.copy || 'SKU图'}：请选一张照片，作${SKU_PHOTO}`;
+  const needs_processing = `${image.copy || 'SKU图'}：请选一张${SKU_PHOTO}`;
   return { ...planned, needs_input: true, needs_processing };
 }
 
