@@ -135,7 +135,8 @@ test('a photo that was handed over in parts needs only its digest afterwards', a
   await assert.rejects(start({ request_id: 'q2', attachments: [image] }), /这张照片已经不在软件里/);
 
   const faulty = [Buffer.from('%PDF-1.7 '.repeat(9)), Buffer.from(photo.data, 'base64').subarray(0, 200)];
-  for (const bytes of faulty) await assert.rejects(hand('p2', bytes.toString('base64')), /是压缩包或文档|不完整/);
+  for (const bytes of faulty)
+    await assert.rejects(hand('p2', bytes.toString('base64')), /是压缩包或文档|不完整/);
   await assert.rejects(hand('../p2', photo.data), /没有传完整/);
   assert.deepEqual(readdirSync(dirname(handed?.path ?? '')), [`${sha256}.png`]);
 });
