@@ -177,9 +177,9 @@ test('a refused command gets an error text, and the sidecar never gets the comma
     ['page', 'sop.execute', { id: `${JOB}/../x` }, /这一步没有完成/],
     ['page', 'sop.preparation_save', { id: '../x' }, /这一步没有完成/],
     ['host', 'sop.product_classification_recommend', {}, /功能尚未开放$/],
-    ['page', 'builder.commit', { id: 5 }, /内容有误/],
-    ['page', 'tasks.multi_link', { action: 'v2_create', job_id: 5 }, /内容有误/],
-    ['page', 'tasks.multi_link', { action: ['v2_image_result'] }, /内容有误/],
+    ['page', 'builder.commit', { id: 5 }, /这一步没有完成/],
+    ['page', 'tasks.multi_link', { action: 'v2_create', job_id: 5 }, /这一步没有完成/],
+    ['page', 'tasks.multi_link', { action: ['v2_image_result'] }, /这一步没有完成/],
     ['host', 'tasks.multi_link', { action: 'v2_image_result' }, '私有图片回传只允许桌面主进程调用'],
     ['host', 'tasks.multi_link', { action: 'v2_provider_result' }, '私有图片回传只允许桌面主进程调用'],
     [
