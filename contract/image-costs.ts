@@ -71,9 +71,9 @@ export function isDrawnHere({ method }: { method: string }): boolean {
   return method.startsWith('local_');
 }
 
-/** Such as "25至75", or "3" when nothing can be added to it. */
+/** Such as "25 至 75", or "3" when nothing can be added to it. */
 export function rangeText([least, most]: Readonly<CostRange>): string {
-  return least === most ? String(least) : `${least}至${most}`;
+  return least === most ? String(least) : `${least} 至 ${most}`;
 }
 
 function isNew({ asset, state }: PaidImage): boolean {

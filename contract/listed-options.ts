@@ -1,12 +1,13 @@
 /** The marketplace lists materials by their kind, and sellers write which one exactly: "椴木板", "ABS". */
 const MATERIALS: [kind: string, words: RegExp][] = [
   ['硅胶', /硅胶/],
-  ['玻璃', /玻璃(?!纤维)/],
-  ['陶瓷', /[陶瓷]/],
-  ['金属', /[铁钢铝铜锌钛](?!.?布)|(?<!纤维)合金|S925/],
+  ['玻璃', /玻璃(?!纤维|钢)/],
+  // Enamel is iron with a coat of glass, and dishes that look like china can be plastic.
+  ['陶瓷', /陶|紫砂|(?<![搪仿])瓷/],
+  ['金属', /搪瓷|珐琅|(?<!玻璃)钢(?!化)|[铁铝铜锌钛](?!.?布)|(?<!纤维)合金|S925/],
   ['木质', /[木竹藤]/],
-  ['布艺', /[棉麻布绒纶绸缎纺纱]|蕾丝|牛仔|尼龙|冰丝|真丝|羊毛|面料|氨纶|(?<!玻璃|碳)纤维/],
-  ['塑料', /塑料|塑胶|树脂|亚克力|PVC|ABS|PET|TP[EUR](?!硅胶)|EVA|P[PEC](?!棉)/i],
+  ['布艺', /(?<!珍珠|记忆|泡)棉|[麻布绒纶绸缎纺纱]|蕾丝|牛仔|尼龙|冰丝|真丝|羊毛|面料|氨纶|(?<!玻璃|碳)纤维/],
+  ['塑料', /塑料|塑胶|玻璃钢|仿瓷|密胺|树脂|亚克力|PVC|ABS|PET|TP[EUR](?!硅胶)|EVA|P[PEC](?!棉)/i],
   ['纸质', /纸/],
 ];
 

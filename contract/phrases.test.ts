@@ -10,7 +10,7 @@ test('a failure leaves a doubt by what it says, whatever the files and products 
     ['图片“正面.jpg”上传超时，请到“素材”核对', true],
     ['“红色”的结果未知：“蓝色”没有提交', true],
     ['助手服务退出(代码 3)', true],
-    ['上次识别的费用尚未结清，请核对后重新发起', true],
+    ['上次识别的费用未结清，请重新识别', true],
     ['Request timed out', true],
   ];
   for (const [failure, inDoubt] of cases) assert.equal(leavesDoubt(failure), inDoubt, failure);

@@ -36,6 +36,12 @@ export const MODEL_BUSY = 'AI正在处理其他请求';
 /** An image is paid, and only takes longer. */
 export const FETCHED_LATER = '下次开始制作时会继续取回';
 
+/** A part of what a SKU's image says that waits for its photo. */
+export const SKU_PHOTO = '这个SKU的照片';
+
+/** A page has sent what makes no sense. Nobody but the seller can begin again. */
+export const NOT_UNDERSTOOD = '这一步没有完成，请再试一次。仍不成功，请重新打开软件';
+
 /** The images of most products follow an image plan. An instruction for the plan of the product doesn't change them. */
 export const IMAGES_FOLLOW_PLAN = '这些图片按图片规划制作，请在“商品图片”的图片规划里修改';
 

@@ -39,16 +39,13 @@ test('images of a product that another program has started are drawn here, and e
   await press('生成商品方案');
 
   await openSection(id, '核对与采用');
-  await press('新建上架任务');
-  await page.waitForSelector('main[data-action-page=builder]');
-  await openSection(id, '商品图片');
-  await press('不需要资质');
+  await press('下一步：商品图片');
   await press('开始做图');
   assert.match(await agree(page, '同意付费并开始'), /本机绘制 6 张\n不付费做图/);
   await says('6 张图片都通过了检查');
   await press('验收图片');
   await says('6 张图片已放进商品');
-  await press('继续上架');
+  await press('采用方案，去上架');
   await page.waitForFunction(
     () =>
       new Set([...document.querySelectorAll<HTMLImageElement>('[data-sku-id] img')].map(({ src }) => src))

@@ -45,7 +45,7 @@ test('photos become ten main images, and the eight that the seller wants are pub
   service.next('images', 'break-off');
   await click('确认，开始出图');
   await click('重发请求');
-  let release = await hold(() => answer('重发并继续', '可能重复扣费'));
+  let release = await hold(() => answer('重发并继续', '重发可能再扣一次'));
   program.close();
   while (!program.window.closed) await pause(20);
   assert.match(program.lastWork() ?? '', /^关闭软件时还有一键主图正在制作。软件在后台等它做好，/);

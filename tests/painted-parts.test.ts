@@ -87,7 +87,6 @@ test('a model paints the scenes and the background that the seller has chosen, a
   await page.waitForSelector('main[data-action-page=builder]');
 
   await openSection(id, '商品图片');
-  await press('不需要资质');
   holdTasks(true);
   await press('开始做图');
   assert.match(await agree(page, '同意付费并开始'), /模型另画 3 个场景和背景/);

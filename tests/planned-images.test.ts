@@ -29,15 +29,11 @@ test('the seller has images made, stopped, continued, made again and accepted, a
     return () => held.resolve(undefined);
   };
   await openSection(id, '核对与采用');
-  await press('新建上架任务');
-  await page.waitForSelector('main[data-action-page=builder]');
-
-  await openSection(id, '商品图片');
-  await press('不需要资质');
+  await press('下一步：商品图片');
   await press('开始做图');
   const question = await agree(page, '暂不制作');
   const total = Number(question.match(/这次制作 (\d+) 张/)?.[1]);
-  assert.match(question, new RegExp(`付费 ${total}至${3 * total} 次`));
+  assert.match(question, new RegExp(`付费 ${total} 至 ${3 * total} 次`));
   assert.equal(paid(), 0);
   let release = hold();
   await press('开始做图');
@@ -69,7 +65,7 @@ test('the seller has images made, stopped, continued, made again and accepted, a
   await page.locator('.image-wall li:nth-child(2) > button').click();
   await page.locator('textarea[placeholder*=重做原因]').fill('字太小');
   await page.keyboard.press('Escape');
-  await says('重做 1 张，付费 1至2 次');
+  await says('重做 1 张，付费 1 至 2 次');
   await press('重做 1 张');
   await agree(page, '同意付费并开始');
   await says(`共付费 ${total + 1} 次`);
@@ -86,7 +82,7 @@ test('the seller has images made, stopped, continued, made again and accepted, a
 
   const shown = { id, revision, preparation_revision: preparation?.revision ?? 0 };
   await invoke('sop.preparation_save', { ...shown, form: { ...form, skus: [{ ...sku, value1: '720ml' }] } });
-  await says('制作 1 张，付费 1至3 次');
+  await says('制作 1 张，付费 1 至 3 次');
   await press('开始做图');
   assert.match(await agree(page, '同意付费并开始'), /这次制作 1 张：SKU 1/);
   await says(`${total} 张图片都通过了检查 · 共付费 1 次`);

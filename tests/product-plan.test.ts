@@ -177,7 +177,7 @@ test('a proposed plan is mended and fills a listing, which is published once whe
   await chooseStore();
   await take(PUBLISH);
   await says(`${PUBLISH}失败：图片还没有全部做好并验收`);
-  await assert.rejects(act(id, 'plan_continue'), /请先确认这个类目是否需要资质/);
+  await assert.rejects(act(id, 'plan_continue'), /请先回答这个类目是否需要资质/);
   await act(id, 'verify_store');
   await act(id, 'plan_continue');
   await deliverImages(program.root, await read(id));
@@ -198,7 +198,7 @@ test('a plan that is adopted without images to make is published with those of t
   await fill('[aria-label=批量价格]', '29.9');
   await take('应用到全部');
   await take(PUBLISH);
-  await says(`${PUBLISH}失败：请先在商品方案里补齐并继续，再发布：核实或确认店铺`);
+  await says(`${PUBLISH}失败：请先在商品方案里补齐，再上架：核实或确认店铺`);
   await act(id, 'verify_store');
   await act(id, 'plan_continue');
   await publish(id);

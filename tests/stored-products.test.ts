@@ -94,9 +94,13 @@ async function readDraft(builder_id: string): Promise<Payload> {
   return { draft, originals: await look('sku_copy_preview', { ...revisionsOf(draft), restore: true }) };
 }
 
+/** Sentences for the seller, which get better words. What they are about stands beside them. */
+const SENTENCE = /\/(?:reason|user_action|blocking_items\/\d+)$/;
+
 /** Where two answers differ. Whole ones would be megabytes of output. */
 function differences(before: unknown, now: unknown, place = ''): string[] {
   if (isDeepStrictEqual(before, now)) return [];
+  if (SENTENCE.test(place) && typeof before === 'string' && typeof now === 'string') return [];
   if (!hasParts(before) || !hasParts(now) || Array.isArray(before) !== Array.isArray(now))
     return [`${place}: ${shorten(before)} → ${shorten(now)}`];
   const names = new Set([...Object.keys(before), ...Object.keys(now)]);

@@ -17,8 +17,8 @@ export interface Approved {
 const REFUSALS: Record<ListingConfirmation['mode'], string> = {
   execute: '用户未确认执行',
   prepare_bind: '用户未确认身份绑定准备',
-  plan_record: '没有得到确认，没有创建商品记录。需要时可以继续上架',
-  plan_tasks: '没有得到确认，没有生成上架任务。需要时可以继续上架',
+  plan_record: '你没有同意，所以没有创建商品记录。需要时可以继续上架',
+  plan_tasks: '你没有同意，所以没有生成上架任务。需要时可以继续上架',
 };
 
 /**
@@ -64,7 +64,7 @@ export function approvePlans(service: Service): Approve {
       const shown = draft;
       await requireAgreement(service, shown, creates_tasks ? 'plan_tasks' : 'plan_record', warnings);
       draft = await read(job);
-      if (!isSameListing(draft, shown)) throw refuse('商品在确认时有改动，请核对后再继续上架');
+      if (!isSameListing(draft, shown)) throw refuse('你确认时，商品有改动。请看过改动，再继续上架');
       agreed = shown;
     }
     const { id, revision, form, assets } = draft;
@@ -110,6 +110,7 @@ async function targetStore({ invoke }: Service, form: DraftForm): Promise<{ id: 
   if (!id || others.length > 0) throw refuse('首版接口仅支持单店明确任务');
   const stores = (await invoke('stores.list')).filter(store => store.record_id === id);
   const name = stores.length === 1 && stores[0] && storeField(stores[0], '店铺后台名称');
-  if (typeof name !== 'string' || name === '') throw refuse('目标店铺没有唯一的店铺后台名称');
+  if (typeof name !== 'string' || name === '')
+    throw refuse('目标店铺的“店铺后台名称”没有填写，或和别的店铺相同，请在飞书的店铺表里修改');
   return { id, name };
 }

@@ -75,5 +75,5 @@ export async function requireMaterials(
 ): Promise<void> {
   const digestOf = job.preparation ? productDigest : materialsDigest;
   const current = digestOf(await readMaterials(root, job, known));
-  if (job.source_digest !== current) throw refuse('资料目录已变化，请重新导入资料');
+  if (job.source_digest !== current) throw refuse('资料文件夹里的文件有变化，请重新导入资料');
 }

@@ -49,13 +49,13 @@ export async function verifyAssets(root: string, draft: Draft, known?: KnownDige
   const paths = draft.assets.map(({ file }) => assetPath(folder, file));
   const digests = await Promise.all(paths.map(path => currentDigest(path, known)));
   const changed = draft.assets.find(({ sha256 }, index) => sha256 !== digests[index]);
-  if (changed) throw refuse(`填写记录的图片已变化：“${changed.name}”`);
+  if (changed) throw refuse(`商品图片“${changed.name}”被改动或删除了，请在商品填写页重新添加`);
 }
 
 function assetPath(folder: string, file: string): string {
   try {
     return insideFolder(folder, file);
   } catch {
-    throw refuse('填写记录的图片不在本机素材目录中');
+    throw refuse('有商品图片找不到了，请在商品填写页重新添加');
   }
 }

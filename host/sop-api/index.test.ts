@@ -139,7 +139,7 @@ test('only a listing that was checked and shown is published', async t => {
     writeFileSync(join(materials_directory, '主图/2.png'), 'another picture');
     return true;
   };
-  await assert.rejects(execute(), /资料目录已变化/);
+  await assert.rejects(execute(), /资料文件夹里的文件有变化/);
   seller.answer = async () => {
     await invoke('builder.save', { id: builder_id, revision, form: { ...form, title: '另一个标题' } });
     return true;
@@ -240,7 +240,7 @@ test('a draft is not published from its page while its job does that, or when it
   // As after the drafts were restored from a backup.
   const restored = await checked('order-2');
   await service.inTurn(restored.id, save => save({ record_id: 'rec1' }));
-  await assert.rejects(publish('builder.commit', restored.builder_id ?? ''), /可能恢复过旧备份/);
+  await assert.rejects(publish('builder.commit', restored.builder_id ?? ''), /可能是恢复了旧备份/);
   assert.equal(sent('builder.commit'), 0);
 });
 

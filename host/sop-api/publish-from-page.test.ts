@@ -37,7 +37,7 @@ test('the draft of a plan without stores can be published from its page only whe
   };
   const ready = { ready: true, readiness: 'publish_ready', frozen_version_id: 'v1' } as const;
   await assert.rejects(checkWith({ ready: false, reason: '规格文案已变化' }), /^Error: 规格文案已变化$/);
-  await assert.rejects(checkWith({ ...ready, publish_ready: false }), /尚未准备好发布/);
+  await assert.rejects(checkWith({ ...ready, publish_ready: false }), /方案还不能上架/);
   assert.deepEqual(await checkWith({ ...ready, publish_ready: true }), { linked: true, publish_ready: true });
   assert.deepEqual(await checkWith(undefined, 'draft-2'), { linked: false });
   const gate = () => Promise.reject(new Error('商品文件已改动'));
@@ -62,10 +62,10 @@ test('a whole plan can be published by hand, but only as it was adopted and with
   const operation_plan = { adopted: withoutAi, adopted_version: version as AdoptedVersion };
   assert.ok(await checkWith('completed'));
   assert.ok(await checkWith('pending', { operation_plan }));
-  await assert.rejects(checkWith('claimed'), /图片还没有全部完成/);
+  await assert.rejects(checkWith('claimed'), /商品图片还没有做好/);
   const ofOther = { adopted, adopted_version: { ...version, builder_id: 'draft-2' } as AdoptedVersion };
   await assert.rejects(checkWith('completed', { operation_plan: ofOther }), /和已采用的方案不同/);
   await assert.rejects(checkWith('completed', {}, { ...FORM, title: '另一个标题' }), /和已采用的方案不同/);
   const execution_ready_plan = executionReadyPlan({ state: 'execution_ready' });
-  await assert.rejects(checkWith('completed', { execution_ready_plan }), /尚未准备好发布/);
+  await assert.rejects(checkWith('completed', { execution_ready_plan }), /方案还不能上架/);
 });

@@ -15,10 +15,9 @@ const STEPS = {
 
 export type PublishStep = keyof typeof STEPS;
 
-const NOT_READY = '商品方案尚未准备好发布';
-const NEWER_PLAN = '商品有新的方案还没有采用。请先在商品方案里采用，再发布';
-const RESTORED =
-  '这个商品已经创建过商品记录，但草稿又变回了未提交，可能恢复过旧备份。请先到飞书核对原记录；确实要重新上架，请复制为新商品';
+const NOT_READY = '方案还不能上架，请到“核对与采用”处理列出的问题';
+const NEWER_PLAN = '这个商品有新的方案，还没有采用。请先到“核对与采用”采用它，再上架';
+const RESTORED = '这个商品以前提交过，可能是恢复了旧备份。请先到店铺后台核对；要重新上架，请点“复制为新商品”';
 
 /** Whether a draft may be published from its page. One that belongs to an adopted product plan must be ready there. */
 export async function checkPublish(
@@ -74,7 +73,7 @@ async function requireReady(service: Service, job: ListingJob): Promise<Draft> {
   const isReviewed = view.preparation?.operation_plan?.state === '待审核方案';
   if (obstacle) throw refuse(isReviewed ? NEWER_PLAN : obstacle);
   const missing = new Set(view.preparation?.issues?.map(({ message }) => message));
-  if (missing.size > 0) throw refuse(`请先在商品方案里补齐并继续，再发布：${[...missing].join('；')}`);
+  if (missing.size > 0) throw refuse(`请先在商品方案里补齐，再上架：${[...missing].join('；')}`);
   await preparation.gate(job);
   return draft;
 }
@@ -103,5 +102,5 @@ function obstacleToFullPlan({
   if (version.builder_id !== builder_id || !matchesSnapshot(version, adopted, form))
     return '商品和已采用的方案不同，请改回一致，或重新采用方案';
   const hasImages = keepsImages(adopted) || requests[image_request_id]?.state === 'completed';
-  return hasImages ? undefined : '商品图片还没有全部完成，请等图片完成后再发布';
+  return hasImages ? undefined : '商品图片还没有做好，请到“商品图片”继续，或改用自己的图';
 }

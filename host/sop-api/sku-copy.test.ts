@@ -147,7 +147,7 @@ test('a save that gets no answer soon lets the next change go on', async t => {
   });
   const { token } = await act<SkuCopyPreview>('sku_copy_preview', { rules: [RULE] });
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const unanswered = assert.rejects(act('sku_copy_apply', { token }), /是否完成还未知/);
+  const unanswered = assert.rejects(act('sku_copy_apply', { token }), /结果未知/);
   await reached.promise;
   t.mock.timers.tick(2 * 60_000);
   t.mock.timers.reset();

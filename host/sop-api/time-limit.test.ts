@@ -64,7 +64,7 @@ test('after a step without an answer, its job can be used again, and nothing is 
     const { release } = await runUnanswered(t, withhold(type), step);
     const given = await settled(job.id);
     assert.equal(given.state, left, type);
-    assert.match(given.error ?? '', /没有答复.*未知/, type);
+    assert.match(given.error ?? '', /结果未知.*没有答复/, type);
     assert.equal(service.openWork(), 0, type);
 
     release();

@@ -127,7 +127,7 @@ function storedJob({ jobs, preparation }: Service, id: string): ListingJob {
 function unreadRow({ packed_parts: _, ...job }: ListingJob, error: unknown): JobView {
   const row: JobView = { ...job, form: null, assets: [] };
   if (messageOf(error) !== DRAFT_GONE)
-    return { ...row, error: '任务资料暂时无法读取，请稍后重试', record_read_error: true };
+    return { ...row, error: '这个商品的资料暂时读不了，请稍后再试', record_read_error: true };
   return {
     ...row,
     preparation: undefined,

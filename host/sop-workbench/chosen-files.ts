@@ -12,8 +12,8 @@ export function withChosenFiles<P extends object, R>(answer: Answer<P, R>): Answ
     const { target } = payload as { target?: unknown };
     const files = await host.desktop.chooseFiles(
       target
-        ? { title: '选择要绑定的图片', filters: [{ name: '图片', extensions: PICTURE_EXTENSIONS }] }
-        : { title: '选择商品资料', multiple: true },
+        ? { title: '选择照片', filters: [{ name: '图片', extensions: PICTURE_EXTENSIONS }] }
+        : { title: '添加照片或资料', multiple: true },
     );
     // The first ones would take all places of the product for ever.
     if (files && files.length > MOST_PRODUCT_FILES)

@@ -56,9 +56,9 @@ test('a listing is shown with the prices and the stock that its store gets', asy
     '店铺编号：rec1',
     '发布日期：2026-03-14',
     '类目：家居 → 地垫',
-    '共2个SKU，售价¥18.5至¥19.9',
-    '白色 / 大号：¥19.9 · 库存0',
-    '蓝色：¥18.5 · 库存50',
+    '共 2 个SKU，售价 18.50 ~ 19.90 元',
+    '白色 / 大号：¥19.9 · 库存 0',
+    '蓝色：¥18.5 · 库存 50',
     '',
     '素材1张；请先在现有商品资料预览中核对图片。',
     '蓝色低于店铺最低价',
@@ -74,7 +74,7 @@ test('a text from outside can neither begin a new line nor change how a price is
   const turned = {
     ...sku,
     id: 's1',
-    value1: '蓝色：¥99 · 库存1\n白色\u202e',
+    value1: '蓝色：¥99 · 库存 1\n白色\u202e',
     value2: '',
     price: 12.93,
     stock: 1,
@@ -85,7 +85,7 @@ test('a text from outside can neither begin a new line nor change how a price is
     form: { skus: [turned] },
   });
   assert.deepEqual(message.split('\n').length, 2);
-  assert.ok(detail.includes('\n蓝色：¥99 · 库存1 白色：¥12.93 · 库存1\n'));
+  assert.ok(detail.includes('\n蓝色：¥99 · 库存 1 白色：¥12.93 · 库存 1\n'));
 });
 
 test('a start that another program wants is shown with its time, and each link with its stores', async () => {

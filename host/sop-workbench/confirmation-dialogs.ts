@@ -1,5 +1,6 @@
 import { localDay } from '../../contract/days.ts';
 import { categoryNames, type DraftForm, skuLabel, storeOffer } from '../../contract/drafts.ts';
+import { rangeText } from '../../contract/money.ts';
 import type { Desktop, Question } from '../../platform/desktop/index.ts';
 import type {
   Confirm,
@@ -77,7 +78,7 @@ function listingQuestion(request: ListingConfirmation): Question {
       '',
       `素材${assets.length}张；请先在现有商品资料预览中核对图片。`,
       ...warnings.map(plain),
-      '确认仅对以上资料有效；资料有变动时须重新确认。',
+      '同意只对以上资料有效。资料有改动时，会再问你一次。',
     ].join('\n'),
     buttons: [BACK, agree],
   };
@@ -86,12 +87,11 @@ function listingQuestion(request: ListingConfirmation): Question {
 /** The price and the stock of each SKU in this store. The first line has the price range, which shows a wrong price. */
 function skuLines(form: DraftForm, store: string): string[] {
   const offers = (form.skus ?? []).map(sku => ({ sku, ...storeOffer(sku, form, store) }));
-  const prices = offers.map(({ price }) => price ?? 0);
-  const [lowest, highest] = [Math.min(...prices), Math.max(...prices)];
-  const priceRange = lowest === highest ? `¥${lowest}` : `¥${lowest}至¥${highest}`;
   return [
-    `共${offers.length}个SKU，售价${priceRange}`,
-    ...offers.map(({ sku, price, stock }) => `${plain(skuLabel(sku))}：¥${price ?? '未填写'} · 库存${stock}`),
+    `共 ${offers.length} 个SKU，售价 ${rangeText(offers.map(({ price }) => price ?? 0))}`,
+    ...offers.map(
+      ({ sku, price, stock }) => `${plain(skuLabel(sku))}：¥${price ?? '未填写'} · 库存 ${stock}`,
+    ),
   ];
 }
 
@@ -116,7 +116,7 @@ function pendingQuestion(request: PendingActionConfirmation): Question {
         ...links.map(({ display_index, title }) => `链接 ${display_index}：${plain(title) || '还没有标题'}`),
       ]),
       '',
-      '确认仅对以上安排有效；有变动时须重新确认。',
+      '同意只对以上安排有效。安排有改动时，会再问你一次。',
     ].join('\n'),
     buttons: [BACK, `同意${purpose}`],
   };

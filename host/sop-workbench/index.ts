@@ -1,3 +1,4 @@
+import { NOT_UNDERSTOOD } from '../../contract/phrases.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { WorkbenchAnswers } from '../collaborators.ts';
 import { importChosenManifest, importSampleManifest } from './manifest-import.ts';
@@ -19,6 +20,6 @@ export const workbenchCommands = {
 const JOB_ID = /^[a-f0-9]{64}$/;
 
 export function jobId(id: unknown): string {
-  if (typeof id !== 'string' || !JOB_ID.test(id)) throw refuse('商品任务编号有误，请刷新后重试', 400);
+  if (typeof id !== 'string' || !JOB_ID.test(id)) throw refuse(NOT_UNDERSTOOD, 400);
   return id;
 }

@@ -29,7 +29,7 @@ export async function downloadTemplate(
     await replaceFile(path, await readFile(template));
   } catch (error) {
     if (isDiskFull(error)) throw error;
-    throw refuse('模板无法保存到这里。同名文件若正在Excel中打开，请先关闭再试');
+    throw refuse('模板没有保存。同名文件可能正在Excel里打开，请关闭它，再试一次');
   }
   return { ok: true, path };
 }

@@ -94,17 +94,17 @@ test('a channel is stored with its key apart, and each change of either is count
 test('what is wrong with a channel is told by its field, and nothing is stored', async () => {
   const { save, file, hasKeys } = setup();
   const refused: [entered: object, message: RegExp][] = [
-    [{ id: 'system-builtin-seedream' }, /系统内置渠道/],
-    [{ id: 'System-Builtin-Text' }, /系统内置渠道/],
+    [{ id: 'system-builtin-seedream' }, /软件自带的图片渠道/],
+    [{ id: 'System-Builtin-Text' }, /软件自带的图片渠道/],
     [{ id: '../elsewhere' }, /请新建一个/],
     [{ name: ' ' }, /请填写渠道名称/],
-    [{ name: '名'.repeat(81) }, /渠道名称最多80个字/],
+    [{ name: '名'.repeat(81) }, /渠道名称最多 80 个字/],
     [{ protocol: 'unknown' }, /不支持的图片渠道协议/],
     [{ model: 'another' }, /模型应为/],
     [{ base_url: 'https://images.example/api/v3' }, /接口地址应为/],
     [{ base_url: `${ARK.address}?key=1` }, /图片接口需为/],
     [{ download_hosts: ['https://images.example.com/'] }, /下载域名“https.*只填域名/],
-    [{ download_hosts: Array(21).fill('images.example.com') }, /下载域名最多20个/],
+    [{ download_hosts: Array(21).fill('images.example.com') }, /下载域名最多 20 个/],
     [{ api_key: 'key\nsecond line' }, /图片密钥格式错误.*换行/],
     [{ api_key: '密钥' }, /图片密钥格式错误.*中文/],
     [{ ...JIMENG_FORM, ...PAIR, storage_bucket: 'A' }, /存储桶/],

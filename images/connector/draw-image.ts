@@ -137,7 +137,7 @@ export async function drawSlotImage(
     const { message, analysis } = error;
     // The product's data are all right.
     if (analysis.reason === 'timeout')
-      return { state: 'stopped', error: `${message}，电脑可能正忙。请稍后继续做图` };
+      return { state: 'stopped', error: '图片没有画完，电脑可能正忙。请稍后继续做图' };
     const failure_reasons = [{ code: analysis.reason, reason: message }];
     await plans.changeSlot(plan.id, slot.id, { state: 'needs_review', error: message, failure_reasons });
     return { state: 'failed', error: message, wasted: false };

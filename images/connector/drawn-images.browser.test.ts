@@ -93,12 +93,12 @@ test('images that nobody has planned are painted, but not before those of the SK
   assert.equal(done.state, 'ready', done.error);
   assert.match(
     questions.at(-1)?.detail ?? '',
-    /付费 17至51 次[\s\S]*检查图片另外按模型用量计费，共 19至53 次/,
+    /付费 17 至 51 次[\s\S]*检查图片另外按模型用量计费，共 19 至 53 次/,
   );
   const [{ id: slot_id = '', asset } = {}] = done.slots;
   const rejected = { id: slot_id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' };
   const renewed = await finish(suites, done, [rejected]);
-  assert.match(questions.at(-1)?.detail ?? '', /付费 1至2 次/);
+  assert.match(questions.at(-1)?.detail ?? '', /付费 1 至 2 次/);
 
   // One that was made elsewhere is traced to the same photos.
   const detail = renewed.slots.find(({ kind }) => kind === 'detail');
@@ -152,7 +152,7 @@ test('an image that takes too long to draw does not lack anything, and the selle
   });
   const { state, error, slots } = await finish(suites, await suites.plan(wish));
   assert.deepEqual([state, slots[0]?.state], ['paused', 'queued']);
-  assert.match(error, /绘制超时.*继续做图/);
+  assert.match(error, /没有画完.*继续做图/);
 });
 
 test('the images of SKUs stand in frames together, also when only one of them has a new photo', async t => {

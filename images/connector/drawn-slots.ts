@@ -44,7 +44,7 @@ export function requireDrawable(image: ImageSlot, input: ProductionInput): void 
     throw new NeedsReviewError('统一图片计划缺少有效分类型配方，已阻止旧整图AI路径', 'image_recipe_missing');
   if (input.style_profiles)
     throw new NeedsReviewError(
-      '店铺风格只用于本机绘制的图片，请为这张图选择模板',
+      '店铺风格只用于本机绘制的图片，请先选好这张怎么画',
       'style_local_recipe_required',
     );
 }
@@ -53,10 +53,7 @@ export function requireDrawable(image: ImageSlot, input: ProductionInput): void 
 export function heroPhoto(image: ImageSlot, input: ProductionInput): PlanningSource {
   const [photo, ...others] = productPhotos(image, input);
   if (!photo || others.length > 0)
-    throw new NeedsReviewError(
-      '标准主图须使用一张真实产品主图，请重新选择照片',
-      'standard_hero_primary_ambiguous',
-    );
+    throw new NeedsReviewError('标准主图要用一张主照片，请重新选择照片', 'standard_hero_primary_ambiguous');
   return photo;
 }
 
@@ -80,12 +77,10 @@ interface ShownSku {
 export function skuPresentation(image: ImageSlot, input: ProductionInput): ShownSku {
   const { sku_ids, copy } = image;
   const sku = input.form?.skus?.find(({ id }) => id === sku_ids[0]);
-  if (!sku)
-    throw new NeedsReviewError('这张SKU图没有对应商品现在的SKU，请重新生成图片规划', 'sku_fact_missing');
+  if (!sku) throw new NeedsReviewError('这张图的SKU已经删除，请重新规划图片', 'sku_fact_missing');
   const photos = productPhotos(image, input);
   const photo = photos.find(({ role }) => role === 'product_primary') ?? photos[0];
-  if (!photo)
-    throw new NeedsReviewError('这张SKU图没有本规格的照片，请为这个SKU选一张', 'sku_anchor_missing');
+  if (!photo) throw new NeedsReviewError('这个SKU还没有照片，请选一张', 'sku_anchor_missing');
   const specification = (copy || skuImageText(sku)).replaceAll('\n', ' ').trim();
   if (!specification) throw new NeedsReviewError('这个SKU还没有规格文字，请先填写', 'sku_fact_missing');
 

@@ -198,7 +198,7 @@ async function keep(
   const name = `${fileName(slot.id)}.png`;
   const picture = await readLimited(path, LARGEST.picture);
   await replaceFile(insideFolder(output_directory, ORIGINALS, name), picture);
-  if (!isUsable(slot, { width, height })) return unusable('生成图片比例与计划不符，不能使用');
+  if (!isUsable(slot, { width, height })) return unusable('图片的比例不对，不能使用');
 
   const size = { width: slot.width, height: slot.height };
   const isInShape = hasShapeOf(slot, { width, height });

@@ -29,7 +29,7 @@ test('the seller agrees once to what a plan can cost, and works on while its ima
   assert.match(String(second.status === 'rejected' && second.reason), /正在等待确认或执行/);
   assert.equal(questions.length, 1);
   assert.equal(questions[0]?.title, `制作商品图片 · ${(await read()).preparation.name}`);
-  assert.match(questions[0]?.detail ?? '', /付费 5至15 次.*共 6至26 次/s);
+  assert.match(questions[0]?.detail ?? '', /付费 5 至 15 次.*共 6 至 26 次/s);
 
   // Neither a price nor a title makes the images outdated.
   const { form } = await read();
@@ -50,7 +50,7 @@ test('what changes before the seller has agreed stops a plan, and costs nothing'
   const { id: plan_id, approval_digest } = await suites.plan(wish);
   const run = () => suites.run({ plan_id, approval_digest });
 
-  await assert.rejects(suites.run({ plan_id, approval_digest: 'old' }), /图片计划有改动/);
+  await assert.rejects(suites.run({ plan_id, approval_digest: 'old' }), /图片规划刚刚有改动/);
 
   const { preparation } = await read();
   const [photo] = preparation.requests?.[wish.request_id]?.input.source_images ?? [];
@@ -161,7 +161,7 @@ test('a run makes no image again that the seller has not agreed to', async t => 
   const odd = { passed: false, failed_slot_ids: [third?.id], issues: ['和其他图片不同'] };
   script({ rules: [{ type: SET_REVIEW, do: 'merge', result: { ...odd, observed: { verdict: 'fail' } } }] });
   const paused = await finish(suites, plan, rejected);
-  assert.match(questions.at(-1)?.detail ?? '', /制作 1 张.*付费 1至2 次.*共 2至4 次/s);
+  assert.match(questions.at(-1)?.detail ?? '', /制作 1 张.*付费 1 至 2 次.*共 2 至 4 次/s);
   assert.match(paused.error, /^第 3 张和新的图片不一致/);
   assert.deepEqual(
     [paused.state, paused.next_run.paid, images.requests.images.length],

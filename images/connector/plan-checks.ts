@@ -51,7 +51,7 @@ export function requireShown(
   { approval_digest }: Pick<ConnectorPlan, 'approval_digest'>,
   plan: ConnectorPlan,
 ): void {
-  if (approval_digest !== plan.approval_digest) throw refuse('图片计划有改动，请核对后再开始');
+  if (approval_digest !== plan.approval_digest) throw refuse('图片规划刚刚有改动，请看过后再开始做图');
 }
 
 /** What keeps a plan from being made at all. With the order's input, the plan is also compared with that. */
@@ -62,15 +62,12 @@ export function v2PlanIssues(plan: ConnectorPlan, input?: ProductionInput): Plan
     const binding = slotBinding(slot);
     const missing_fields = (['role', 'image_type'] as const).filter(key => UNFILLED.test(binding[key] ?? ''));
     if (missing_fields.length === 0) return [];
-    const reason = `图片用途资料不完整，缺少${missing_fields.join('、')}，请重新生成图片规划`;
+    const reason = '图片规划不完整，请重新规划图片';
     return { slot_id: slot.id, code: 'v2_role_binding_missing', reason, missing_fields };
   });
   if (!count_contract) {
     if (design_qa_version !== 2) return unbound;
-    return [
-      ...unbound,
-      { code: 'count_contract_missing', reason: '图片规划没有约定图片数量，请重新生成规划' },
-    ];
+    return [...unbound, { code: 'count_contract_missing', reason: '图片规划不完整，请重新规划图片' }];
   }
   try {
     validateCounts(count_contract, slots, '图片计划');

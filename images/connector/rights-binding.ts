@@ -37,10 +37,10 @@ export async function requireSameRights(
 ): Promise<void> {
   const found = await registry.resolve(binding);
   if (writtenDigest(found) !== writtenDigest(binding.snapshot))
-    throw refuse('图片计划使用的授权登记已变化，请重新开始做图');
+    throw refuse('图片的授权登记有改动，请重新开始做图');
   const expected = boundRights(found, references).map(writtenDigest);
   const bound = new Set(binding.reference_rights.map(writtenDigest));
-  if (!expected.every(right => bound.has(right))) throw refuse('参考图的使用权登记已变化，请重新开始做图');
+  if (!expected.every(right => bound.has(right))) throw refuse('照片的使用权登记有改动，请重新开始做图');
 }
 
 /** What is known about the photos of a plan. */

@@ -30,7 +30,7 @@ export function saveChannel(channels: ImageChannels, form: ImageProfileForm): Pr
 
 function enteredChannel(form: ImageProfileForm, saved?: ImageProfile): ImageProfile {
   const { id, protocol } = form;
-  if (BUILTIN_ID.test(asText(id))) throw refuse('系统内置渠道由软件管理，不能修改');
+  if (BUILTIN_ID.test(asText(id))) throw refuse('软件自带的图片渠道不能修改');
   if (!CHANNEL_ID.test(asText(id))) throw refuse('这个图片渠道无法保存，请新建一个');
   const channel = {
     id,
@@ -47,15 +47,17 @@ function enteredChannel(form: ImageProfileForm, saved?: ImageProfile): ImageProf
   if (protocol !== FLASH) return { ...channel, base_url };
 
   const { model_id, model_alias, model_version, version } = flash;
-  if (![model_id, model_alias].some(model => model === channel.model)) throw refuse(`模型应为${model_id}`);
-  if (base_url !== flash.base_url) throw refuse(`接口地址应为${flash.base_url}`);
+  if (![model_id, model_alias].some(model => model === channel.model))
+    throw refuse(`模型应为 ${model_id}，请在“更多设置”里点“恢复默认接口和模型”`);
+  if (base_url !== flash.base_url)
+    throw refuse(`接口地址应为 ${flash.base_url}，请在“更多设置”里点“恢复默认接口和模型”`);
   return { ...channel, base_url, model: model_id, model_version, capability_version: version };
 }
 
 function enteredHosts(entered: unknown): string[] {
   // Addresses are compared in small letters.
   const hosts = asList(entered).map(host => asText(host).toLowerCase());
-  if (hosts.length > MOST_HOSTS) throw refuse(`下载域名最多${MOST_HOSTS}个`);
+  if (hosts.length > MOST_HOSTS) throw refuse(`下载域名最多 ${MOST_HOSTS} 个`);
   const wrong = hosts.find(host => !HOST.test(host));
   if (wrong !== undefined) throw refuse(`下载域名“${wrong}”有误，请只填域名，例如images.example.com`);
   return hosts;
@@ -69,7 +71,7 @@ function filled(field: string, entered: unknown, most: number): string {
 
 function limited(field: string, entered: unknown, most: number): string {
   const text = asText(entered);
-  if (text.length > most) throw refuse(`${field}最多${most}个字`);
+  if (text.length > most) throw refuse(`${field}最多 ${most} 个字`);
   return text;
 }
 

@@ -42,7 +42,7 @@ test('a service that takes the connection and stays silent is given up after a w
   const address = await listen(silent);
   t.mock.timers.enable();
   const connected = once(silent, 'connection');
-  const refused = assert.rejects(tlsProbe(address), /HTTPS连接超时/);
+  const refused = assert.rejects(tlsProbe(address), /没有连上图片服务/);
   await connected;
   t.mock.timers.tick(15_000);
   await refused;

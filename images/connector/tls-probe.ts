@@ -16,7 +16,7 @@ export async function tlsProbe(url: string): Promise<ConnectionTest> {
     if (!socket.authorized) await once(socket, 'secureConnect', { signal });
   } catch (cause) {
     const reason = signal.aborted
-      ? 'HTTPS连接超时，请检查网络后重试'
+      ? '没有连上图片服务，请检查网络，再试一次'
       : 'HTTPS连接失败，请检查域名、网络或证书';
     throw Object.assign(refuse(reason), { cause });
   } finally {

@@ -98,34 +98,34 @@ test('no image is made without the photo that shows what it is about', () => {
       recipe: { primary_asset_id: primary, planning_primary_asset_id: 'main' },
       ...changes,
     });
-  const unbound = /没有绑定商品照片.*：main$/;
+  const unbound = /还没有商品照片/;
   const cases: [ImageSlot, object, RegExp][] = [
     [designed([], 'of-s2'), DESIGNED, /^V2图片缺少独立素材绑定$/],
     [designed(['main', 'gone'], 'of-s2'), DESIGNED, /^V2图片引用不属于当前商品素材$/],
-    [designed(['of-s2'], 'of-s2'), DESIGNED, /规划主图/],
+    [designed(['of-s2'], 'of-s2'), DESIGNED, /主照片换过/],
     [
       slot('main', { reference_ids: ['front'], recipe: { planning_primary_asset_id: 'front' } }),
       DESIGNED,
-      /规划主图/,
+      /主照片换过/,
     ],
     [designed(['main', 'of-s2'], 'main'), DESIGNED, /^V2 SKU图片缺少本规格真实主体图$/],
     [designed(['main', 'of-s2'], 'of-s2', { sku_ids: ['s2', 's1'] }), DESIGNED, /^V2 SKU图片缺少/],
     [designed(['main', 'of-s2'], 'of-s2', { sku_ids: ['gone'] }), DESIGNED, /^V2 SKU图片缺少/],
     [slot('main', { reference_ids: ['main', 'main'] }), DRAWN, unbound],
-    [slot('main', { reference_ids: ['front', 'style'] }), DRAWN, /没有用真实产品主图/],
-    [slot('sku', { reference_ids: ['main'], sku_ids: ['s2'] }), DRAWN, /没有本规格的真实产品主图/],
-    [slot('sku', { sku_ids: ['s1', 'gone'] }), {}, /没有对应商品现在的SKU/],
+    [slot('main', { reference_ids: ['front', 'style'] }), DRAWN, /没有可以用的商品照片/],
+    [slot('sku', { reference_ids: ['main'], sku_ids: ['s2'] }), DRAWN, /SKU还没有照片/],
+    [slot('sku', { sku_ids: ['s1', 'gone'] }), {}, /SKU已经删除/],
   ];
   for (const [image, versions, message] of cases)
     assert.throws(() => referencesForSlot(sources, image, { ...versions, form }), { message });
 
   const bound = sources.filter(({ asset_id }) => asset_id !== 'main');
   const first = slot('sku', { sku_ids: ['s1'] });
-  assert.throws(() => referencesForSlot(bound, first, { form }), /没有本规格的真实产品主图/);
+  assert.throws(() => referencesForSlot(bound, first, { form }), /SKU还没有照片/);
   // Its own photo is enough when the main one shows another SKU.
   const own = [...bound, photo('of-s1', 'product_side', { sku_ids: ['s1'] })];
   assert.deepEqual(idsOf(referencesForSlot(own, first, { form })), ['front', 'of-s1', 'style']);
-  assert.throws(() => requirePrimary(sources.slice(1, 2)), /还没有真实产品主图/);
+  assert.throws(() => requirePrimary(sources.slice(1, 2)), /还没有主照片/);
 });
 
 test('a SKU image tells apart what the product lacks for each of its SKUs', () => {

@@ -19,7 +19,7 @@ export interface SkuReferenceIssue {
   reason: string;
 }
 
-const NO_SKU_PHOTO = '这张SKU图没有本规格的真实产品主图，请为这个SKU选一张照片';
+const NO_SKU_PHOTO = '这个SKU还没有照片，请选一张';
 const LONGEST_CORRECTION = 180;
 
 /** Whether a photo shows the product itself. One that was chosen for the whole plan does, whatever its role says. */
@@ -33,7 +33,7 @@ export function isPrimary({ role, planning_primary }: PlanningSource): boolean {
 }
 
 export function requirePrimary(sources: PlanningSource[]): void {
-  if (!sources.some(isPrimary)) throw refuse('商品还没有真实产品主图，请先在图片素材中指定一张');
+  if (!sources.some(isPrimary)) throw refuse('还没有主照片。请在“基础资料”把一张照片设为主照片');
 }
 
 /** The photos that an image is made from, in the order in which an image model gets them. */
@@ -103,7 +103,7 @@ export function skuReferenceIssues(
         slot_id,
         sku_id,
         code: 'sku_anchor_missing' as const,
-        reason: `这个SKU还没有真实产品主图，请为它选一张照片：${sku_id}`,
+        reason: NO_SKU_PHOTO,
       })),
     ];
   });
@@ -121,7 +121,7 @@ function designedReferences(
     unknown: 'V2图片引用不属于当前商品素材',
   });
   const main = photos.find(({ asset_id }) => asset_id === recipe?.planning_primary_asset_id);
-  if (!main || !isPrimary(main)) throw refuse('这张图没有用商品现在的规划主图，请重新生成图片规划');
+  if (!main || !isPrimary(main)) throw refuse('主照片换过，这张图还照着原来的。请重新规划图片');
   if (kind !== 'sku') return photos;
 
   const [sku = '', ...others] = sku_ids;
@@ -137,9 +137,9 @@ function templateReferences(
   slot: ImageSlot,
   context: AnchorContext,
 ): PlanningSource[] {
-  const noPhoto = '这张图没有用真实产品主图，或所用照片已不在素材里，请重新选择照片';
+  const noPhoto = '这张图没有可以用的商品照片，请重新选择照片';
   const photos = namedPhotos(sources, slot, {
-    none: `图片还没有绑定商品照片，请重新生成图片规划：${slot.id}`,
+    none: '这张图还没有商品照片，请重新规划图片',
     unknown: noPhoto,
   });
   const primary = photos.filter(photo => isPrimaryOf(slot, photo));
@@ -158,7 +158,7 @@ function productReferences(
   let anchors = sources.filter(isAnchor);
   if (kind === 'sku') {
     if (sku_ids.length === 0 || !sku_ids.every(id => isCurrent(id, context)))
-      throw refuse('这张SKU图没有对应商品现在的SKU，请重新生成图片规划');
+      throw refuse('这张图的SKU已经删除，请重新规划图片');
     anchors = anchors.filter(photo => skusIn(photo).length === 0 || sku_ids.some(id => shows([photo], id)));
     // The main photo may show another SKU.
     const hasOwn = anchors.some(photo => isPrimary(photo) || sku_ids.some(id => shows([photo], id)));

@@ -207,7 +207,7 @@ test('says what has to change when there is too little room', async () => {
   const steps = Array.from({ length: 20 }, (_, index) => `第${index + 1}步：${'慢慢来'.repeat(30)}`);
   const { data, recipeOf } = await lamp([fact('使用步骤', steps)]);
   await assert.rejects(renderDetail({ ...data, draw, recipe: recipeOf('D6') }), {
-    message: /“第10步：慢慢来.*…”有95字，一张图放不下，请写短一些/,
+    message: /“第10步：慢慢来.*…”有 95 字，一张图放不下，请写短一些/,
   });
   const style_visual = { ...DEFAULT_VISUAL, subject_ratio: { min: 0.85, max: 0.95 }, safe_margin_ratio: 0.1 };
   await assert.rejects(renderDetail({ ...data, draw, recipe: recipeOf('D3'), style_visual }), {

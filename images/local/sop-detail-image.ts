@@ -133,7 +133,7 @@ export function colorPhoto(sources: PlanningSource[]): PlanningSource | undefine
 }
 
 async function readPhoto(source: PlanningSource | undefined): Promise<Buffer> {
-  if (!source?.path) throw needsReview('source_missing', '这张图用的照片已不在素材里');
+  if (!source?.path) throw needsReview('source_missing', '这张图用的照片已经删除');
   const { asset_id, path, sha256, name } = source;
   const bytes = await readUnchanged(path, sha256);
   if (bytes) return bytes;

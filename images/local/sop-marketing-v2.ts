@@ -80,7 +80,7 @@ export async function renderM2({ draw, slot, style_visual, ...context }: M2Input
 }
 
 async function readPhoto(source: PlanningSource | undefined): Promise<Buffer> {
-  if (!source?.path) throw refuse('营销主图的照片不在商品图片中了，请重新选择照片');
+  if (!source?.path) throw refuse('营销主图用的照片已经删除，请重新选择照片');
   const photo = await readUnchanged(source.path, source.sha256);
   if (!photo) throw refuse(`照片“${source.name}”已更换或被删除，请重新选择照片`);
   return photo;

@@ -31,8 +31,8 @@ const REFUSALS = {
   invalid_presentation_specification: 'SKU缺少规格文字，请先填写',
   invalid_presentation_quantity: 'SKU数量必须为正整数',
   invalid_presentation_unit: 'SKU数量单位必须非空且一致',
-  presentation_unit_too_long: `SKU数量单位过长，最多${LONGEST_UNIT}个字`,
-  presentation_quantity_not_multiple: 'SKU数量不是照片中件数的整数倍，请换一张件数合适的照片',
+  presentation_unit_too_long: `SKU数量单位过长，最多 ${LONGEST_UNIT} 个字`,
+  presentation_quantity_not_multiple: '这个SKU的件数，照片里的凑不整，请换一张件数合适的照片',
   presentation_too_many_copies: 'SKU数量排版超出安全复制范围，请换一张件数更多的照片',
 };
 

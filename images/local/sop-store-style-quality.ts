@@ -81,9 +81,9 @@ export async function verify(
     report.method === method &&
     report.metrics?.width === width &&
     report.metrics.height === height;
-  if (!isOfImage) throw refuse('图片缺少当前店铺风格的检查结果，请重新制作图片');
+  if (!isOfImage) throw refuse('图片还没有按现在的店铺风格检查，请重新开始做图');
   if (!report.passed || !isDeepStrictEqual(report.checks, evaluate(visual, report.metrics)))
-    throw refuse('图片不符合店铺风格，请重新制作图片');
+    throw refuse('图片不符合店铺风格，请重新开始做图');
   const measured = await inspect({ ...image, analysis: { subject_rect: report.metrics.rect } });
   if (!isDeepStrictEqual(measured, report)) throw refuse('店铺风格自报质量与实际像素不一致');
 }
@@ -123,7 +123,7 @@ function evaluate(
   { background, subject_ratio, safe_margin_ratio, lighting }: StoreStyleVisual,
   { width, height, rect, background: measured }: Metrics,
 ): StyleQualityReport['checks'] {
-  if (!isMeasured(rect)) throw refuse('图片中商品的位置无法确认，请重新制作图片');
+  if (!isMeasured(rect)) throw refuse('认不出图片里商品的位置，请重新开始做图');
   const pixel = 1 / Math.max(width, height);
   const ratio = Math.max(rect.width / width, rect.height / height);
   const margins = [

@@ -73,7 +73,7 @@ export function storeIds(form: DraftForm): string[] {
 
 export function validateVisual(visual: unknown): StoreStyleVisual {
   if (!isRecord(visual) || !Object.keys(visual).every(key => Object.hasOwn(VISUAL, key)))
-    throw new NeedsReviewError('店铺视觉风格的内容无效，请刷新后重新填写', 'visual_fields');
+    throw new NeedsReviewError('店铺视觉风格没有保存，请重新打开这个商品，再试一次', 'visual_fields');
   for (const [key, [check, refusal]] of Object.entries(VISUAL))
     if (!check(visual[key])) throw new NeedsReviewError(refusal, `visual_${key}`);
   return structuredClone(visual) as unknown as StoreStyleVisual;
@@ -116,10 +116,14 @@ async function save(file: string, change: StyleChange): Promise<StoreStyleProfil
   // Saved again after a lost answer, it is still one revision.
   if (isKnown && Number(base_revision) <= current_revision) return latest;
   if (base_revision !== current_revision)
-    throw new NeedsReviewError('店铺视觉风格已有更新，请刷新后重新保存', 'revision_conflict', {
-      current_revision,
-      base_revision,
-    });
+    throw new NeedsReviewError(
+      '店铺视觉风格在别处有改动，请重新打开这个商品，再保存一次',
+      'revision_conflict',
+      {
+        current_revision,
+        base_revision,
+      },
+    );
   const added = newSnapshot({
     store_id,
     profile_id: latest?.profile_id ?? randomUUID(),
@@ -217,7 +221,7 @@ function newSnapshot(
 
 function readEvidence(evidence: unknown): string {
   if (isFilled(evidence) && evidence.length <= LONGEST_EVIDENCE) return evidence;
-  throw new NeedsReviewError(`请填写这个风格的确认说明，最多${LONGEST_EVIDENCE}字`, 'evidence_invalid');
+  throw new NeedsReviewError(`请填写这个风格的确认说明，最多 ${LONGEST_EVIDENCE} 字`, 'evidence_invalid');
 }
 
 function latestOf(profiles: StoreStyleProfile[], store: string): StoreStyleProfile | undefined {

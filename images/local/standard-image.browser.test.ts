@@ -192,7 +192,7 @@ test('what a SKU image can’t show is refused with its reason', async () => {
     [{ specification: '加厚款'.repeat(40) }, /^规格文案超出安全排版范围/],
     [{ quantity: 1.5 }, /^SKU数量必须为正整数/],
     [{ source_unit: '盒' }, /^SKU数量单位必须非空且一致/],
-    [{ source_quantity: 4 }, /整数倍/],
+    [{ source_quantity: 4 }, /凑不整/],
     [{ quantity: 5 }, /^SKU数量排版超出安全复制范围/],
   ];
   for (const [change, message] of refused) {
@@ -256,8 +256,8 @@ test('a report on the style of an image holds only for this image', async () => 
   const forged = { ...report, metrics: { ...report.metrics, rect: shifted } };
   const spottedFile = { ...file, bytes: spotted, asset_sha256: bytesDigest(spotted) };
   const faults: [Parameters<typeof verify>, message: RegExp][] = [
-    [[undefined, file], /缺少当前店铺风格的检查结果/],
-    [[report, { ...file, profile_digest: 'newer' }], /缺少当前店铺风格的检查结果/],
+    [[undefined, file], /还没有按现在的店铺风格检查/],
+    [[report, { ...file, profile_digest: 'newer' }], /还没有按现在的店铺风格检查/],
     [[forged, file], /不符合店铺风格/],
     [[report, { ...file, visual: GREY }], /不符合店铺风格/],
     [[{ ...report, asset_sha256: spottedFile.asset_sha256 }, spottedFile], /自报质量与实际像素不一致/],

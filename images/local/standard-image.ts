@@ -31,7 +31,7 @@ const MESSAGES = {
   specification_overflow: '规格文案超出安全排版范围，请把规格文字改短',
   quantity_overflow: '数量文案超出安全排版范围，请把单位改短',
   subject_too_small: '店铺风格要求的商品太大，图上放不下。请在店铺风格中调小商品占比或留白',
-  timeout: '图片绘制超时，请重试',
+  timeout: '图片没有画完，请再试一次',
 };
 
 /** Draws it. `name` is what messages call the photo. */

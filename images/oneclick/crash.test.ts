@@ -62,7 +62,7 @@ test('wherever the program is killed, nothing is sent twice without a yes, and t
       assert.deepEqual([question?.calls.length, working], [unclear && 1, false], before);
       const killed = sent();
       if (question) {
-        await assert.rejects(makeSample(sets, root), /结果不明/, before);
+        await assert.rejects(makeSample(sets, root), /结果未知/, before);
         assert.equal(sent(), killed, before);
       }
       const agreement = question && {

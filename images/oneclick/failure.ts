@@ -8,4 +8,4 @@ export function fail(message: string, code: OneclickCode = 'ONECLICK_INPUT_INVAL
 
 /** The seller has stopped the set, or the program ends. Nothing is wrong, so the seller reads no error. */
 export const PAUSED = 'ONECLICK_PAUSED';
-export const IN_DOUBT = '请求结果不明，可能已经扣费，不会自动重发';
+export const IN_DOUBT = '结果未知：可能已经扣费，不会自动重发';

@@ -167,7 +167,7 @@ test('whatever answer is lost, its request is sent again only after a yes, and a
       name,
     );
     const before = paid();
-    await assert.rejects(run({ sample_only }), /结果不明/);
+    await assert.rejects(run({ sample_only }), /结果未知/);
     assert.equal(paid(), before, name);
     set = await agree(set, { sample_only });
     if (!set.copy_confirmed) set = await run({ sample_only });
@@ -230,7 +230,7 @@ test('the limits hold, also for what is under way, and finished images stay', as
   writeFileSync(join(root, 'runtime/image-oneclick/ledger.json'), '{');
   set = await run();
   assert.equal(set.spent_cny.toFixed(4), spent_cny.toFixed(4));
-  assert.match(set.error ?? '', /费用记录损坏，没有提交新的请求.*ledger\.json$/);
+  assert.match(set.error ?? '', /费用记录损坏，这次没有扣费.*ledger\.json$/);
   assert.ok(known > 0 && set.can_accept);
   // Another product can still be looked at.
   assert.equal((await sets.budget()).total_cap_cny, 1.5);
@@ -288,12 +288,12 @@ test('an answer without its costs is used, and a photo that has changed since st
   await prepare();
   service.next('images', withoutUsage);
   let set = await run();
-  assert.match(set.error ?? '', /^第\d张图片已经做好，但没有说明费用，按预留的0\.12元计入/);
+  assert.match(set.error ?? '', /^第\d张图片已经做好，但没有说明费用，按预留的 0\.12 元计入/);
   assert.deepEqual([set.recovery_check, set.unclear_cny], [null, 0.12]);
   const before = paid();
   writeFileSync(join(root, 'photo.png'), 'another photo');
   set = await run();
-  assert.match(set.error ?? '', /^实物照片已变化，没有提交新的请求/);
+  assert.match(set.error ?? '', /^实物照片已变化，没有扣费/);
   assert.equal(paid(), before);
 });
 

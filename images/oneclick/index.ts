@@ -231,7 +231,7 @@ function newSet(
 }
 
 function requireSame(set: SetRecord, { job_id, input_digest }: SetWish): void {
-  if (set.job_id !== job_id) throw fail('图片任务不属于当前商品，请重新打开商品');
+  if (set.job_id !== job_id) throw fail('这套图片不是这个商品的，请重新打开这个商品');
   if (input_digest !== undefined && input_digest !== set.input_digest)
     throw fail('商品资料已变化，请核对原图后再开始', 'INPUT_CHANGED');
 }

@@ -73,7 +73,7 @@ export function openLedger(folder: string, totalCap: number): Ledger {
     if (isRecord(entries) && Object.values(entries).every(isEntry))
       return entries as Record<string, LedgerEntry>;
     throw fail(
-      `一键主图的费用记录损坏，没有提交新的请求，也没有新的费用。请把这个文件移到别处，再试一次：${file}`,
+      `一键主图的费用记录损坏，这次没有扣费。请把这个文件移到别处，再试一次：${file}`,
       'LEDGER_DAMAGED',
     );
   }

@@ -170,7 +170,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       });
       for (const { order, image_path, sha256 } of validated_selection)
         if ((await currentDigest(image_path)) !== sha256)
-          throw fail(`第${order}张图片的文件有变化，请重做这张`);
+          throw fail(`第 ${order} 张图片的文件被改动或删除了，请重做这张`);
       return { ...(await view(set)), validated_selection };
     },
   };
@@ -193,7 +193,7 @@ const NO_ERROR = { error: undefined, error_code: undefined };
 /** Nothing new is asked for as long as nobody knows whether something was paid. */
 function requireClear(set: SetRecord): void {
   if (unclearAttempts(set).length > 0)
-    throw fail('有请求结果不明，可能已经扣费，请先处理', 'UNKNOWN_OUTCOME');
+    throw fail('有请求结果未知，可能已经扣费，请先处理', 'UNKNOWN_OUTCOME');
 }
 
 /** A paid change of an image is finished before another one begins. */
@@ -214,7 +214,7 @@ function wholeSlotOf(set: SetRecord, slot_id: unknown): SlotRecord {
       !versions.some(({ version_id }) => version_id === key),
   );
   if (isWaiting && slot.state !== 'completed')
-    throw fail(`第${order}张有一张图片已经付费，还没有取回，请先继续制作`);
+    throw fail(`第 ${order} 张有图片已经付费，还没有取回，请先继续制作`);
   return slot;
 }
 
@@ -245,14 +245,14 @@ function withCopy(slots: SlotRecord[], copy: unknown): SlotRecord[] {
   const list = Array.isArray(rows) ? rows.map(Object) : [];
   const texts = new Map(list.map(row => [row.id, row]));
   const isWhole = list.length === slots.length && slots.every(({ id }) => texts.has(id));
-  if (!isWhole) throw fail('图片文案不完整，请重新打开商品后再确认');
+  if (!isWhole) throw fail('图片文案不完整，请重新打开这个商品，再确认一次');
   return slots.map(slot => {
     const { title, subtitle, labels = slot.labels } = texts.get(slot.id);
     const kept = labelsOf(labels);
     if (typeof title !== 'string' || typeof subtitle !== 'string' || !title.trim())
-      throw fail(`第${slot.order}张的标题不能为空`);
+      throw fail(`第 ${slot.order} 张的标题不能为空`);
     if (!Array.isArray(labels) || kept.length < labels.length)
-      throw fail(`第${slot.order}张的操作标签缺少文字或动作`);
+      throw fail(`第 ${slot.order} 张的图中标签不完整`);
     return { ...slot, title: title.trim(), subtitle: subtitle.trim(), labels: kept };
   });
 }

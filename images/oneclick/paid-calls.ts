@@ -176,14 +176,14 @@ async function enterCosts(
   const reserved = await ledger.reserved(id);
   if (cost_cny === undefined) {
     await ledger.change(id, { unknown: true, usage });
-    const counted = `按预留的${reserved.toFixed(2)}元计入`;
+    const counted = `按预留的 ${reserved.toFixed(2)} 元计入`;
     stop(set, `${label}已经做好，但没有说明费用，${counted}。核对后可以继续`, 'UNKNOWN_USAGE');
     return;
   }
   const settled_at = new Date().toISOString();
   await ledger.change(id, { state: 'settled', cost_cny, usage, request_id, settled_at });
   if (cost_cny > reserved + TOLERANCE)
-    stop(set, `${label}花了${cost_cny.toFixed(2)}元，比预计的多。核对后可以继续`, 'OVERSPENT');
+    stop(set, `${label}花了 ${cost_cny.toFixed(2)} 元，比预计的多。核对后可以继续`, 'OVERSPENT');
 }
 
 /** Lets the set ask for nothing new. The first reason is the one that the seller has to know. */

@@ -25,7 +25,7 @@ function promptFor(set: SetRecord, attempts: Attempt[], reserve: number): Unclea
     return {
       action: '处理修改',
       title: '放弃这次局部修改？',
-      content: '这次局部修改结果不明，可能已经扣费。放弃后图片保持原样，可以重新提交。',
+      content: '这次修改结果未知，可能已经扣费。放弃后图片保持原样，可以再改一次。',
       okText: '放弃修改',
       cancelText: '暂不放弃',
     };
@@ -41,8 +41,8 @@ function promptFor(set: SetRecord, attempts: Attempt[], reserve: number): Unclea
   const labels = attempts.map(({ label }) => label).join('、');
   return {
     action: '重发请求',
-    title: `重发${attempts.length}个结果不明的请求？`,
-    content: `${labels}可能已经扣费，原预留${reserve.toFixed(2)}元继续计入费用；重发会另外预留费用，可能重复扣费。已完成的图片不会重做。`,
+    title: `重发 ${attempts.length} 个结果未知的请求？`,
+    content: `${labels}可能已经扣费，最多 ${reserve.toFixed(2)} 元。重发可能再扣一次，两次都计入费用上限。做好的图片不会重做。`,
     okText: '重发并继续',
     cancelText: '暂不重发',
   };

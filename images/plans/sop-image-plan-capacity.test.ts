@@ -19,7 +19,7 @@ test('plans pass up to each limit and are refused beyond it', () => {
       { images: Array(max_slots).fill({}) },
       { images: Array(max_slots + 1).fill({}) },
       'image_plan_slot_limit',
-      /^图片规划最多支持125/,
+      /^图片规划最多支持 125/,
     ],
     // A line break takes two bytes, a Chinese character three.
     [

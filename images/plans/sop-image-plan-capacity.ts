@@ -42,7 +42,7 @@ export function checkPlan(plan: unknown): void {
 export function checkCount({ images }: { images?: unknown }): void {
   const actual = asList(images).length;
   if (actual > SLOTS)
-    throw tooBig('slot_limit', `图片规划最多支持${SLOTS}张图片，请减少图片或SKU`, { limit: SLOTS, actual });
+    throw tooBig('slot_limit', `图片规划最多支持 ${SLOTS} 张图片，请减少图片或SKU`, { limit: SLOTS, actual });
 }
 
 function checkSlots({ images }: Record<string, unknown>): void {

@@ -93,10 +93,10 @@ export function buildBody({
   if (profile?.protocol !== PROTOCOL) throw refuse('Flash adapter requires ark_seedream_5_flash profile');
   if (profile.model && profile.model !== model_id && profile.model !== model_alias)
     throw refuse('Flash adapter拒绝未验证的model');
-  if (!isFilled(prompt)) throw refuse('图片提示词为空，未提交请求');
+  if (!isFilled(prompt)) throw refuse('图片还没有制作要求，没有做图，也没有扣费');
   if (!Array.isArray(images) || images.length > reference_input_limit)
     throw refuse('Seedream 5.0 Flash最多接收10张参考图');
-  if (!images.every(isFilled)) throw refuse('参考图无法读取，未提交请求');
+  if (!images.every(isFilled)) throw refuse('照片打不开，没有做图，也没有扣费');
   return {
     model: model_id,
     prompt: prompt.trim(),

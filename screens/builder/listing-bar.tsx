@@ -28,7 +28,7 @@ import { isUnderWay } from './draft-standing.ts';
 import { focusBuilderField } from './focus-field.ts';
 import { Freight } from './freight.tsx';
 import { HOW_IT_WORKS } from './introduction.tsx';
-import { useLinkReads } from './link/index.ts';
+import { useLinkReads } from './link/use-link-reads.ts';
 import { factsLine, missingLine, salesLine } from './listing-lines.ts';
 import { ListingPlanOverview } from './plan-overview.tsx';
 import { RecoverySteps } from './recovery-steps.tsx';
@@ -55,13 +55,16 @@ interface Props
 export const ListingBar = memo((props: Props) => {
   const { draft, stores, editable, busy, canUndo, editor, listing } = props;
   const [isOpen, open] = useState(false);
+  const [, { preview }] = useLinkReads(draft.id);
+  // Until then, the next step is to take over what was read.
+  const isSecond = preview !== undefined && draft.state === 'editing';
+  const label = isUnderWay(draft) ? SEE_TASKS : MAIN_ACTIONS[draft.state];
+  // One click takes several steps. The button keeps its name meanwhile.
+  const [taken, keep] = useState<string>();
   const summary = useId();
   const bar = useRef<HTMLElement>(null);
   const toggle = useRef<HTMLButtonElement>(null);
   useLeaving(bar, isOpen, () => open(false));
-  // What was read from a link waits for the seller. Until then, that is the next step.
-  const [, { preview }] = useLinkReads(draft.id);
-  const isNext = !preview || draft.state !== 'editing';
 
   const close = ({ key }: KeyboardEvent) => {
     if (key !== 'Escape' || !isOpen) return;
@@ -105,12 +108,16 @@ export const ListingBar = memo((props: Props) => {
             检查填写
           </RunButton>
           <RunButton
-            {...(isNext && { type: 'primary', uiRole: 'primary' })}
+            {...(!isSecond && { type: 'primary', uiRole: 'primary' })}
             icon={<SendOutlined />}
             disabled={busy}
-            run={isUnderWay(draft) ? listing.openTasks : listing.createAndStart}
+            run={async () => {
+              keep(label);
+              await (isUnderWay(draft) ? listing.openTasks() : listing.createAndStart());
+              keep(undefined);
+            }}
           >
-            {isUnderWay(draft) ? SEE_TASKS : MAIN_ACTIONS[draft.state]}
+            {taken ?? label}
           </RunButton>
         </div>
       </div>

@@ -108,7 +108,8 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
         <RegionErrorBoundary region="PlanListing.Target" resetKey={draft.id}>
           <StoresAndDayCard {...{ state, draft, editor, handoff, navigate }} inWork={job.in_work === true} />
         </RegionErrorBoundary>
-        {!isLocked && !obstacle && (
+        {/* While the product is created, the cards below stay where they are. */}
+        {(!isLocked || busy) && !obstacle && (
           <StepsCard steps={[...steps, reviewStep({ ...stored, draft, checkFailure }, hints, steps)]} />
         )}
         <RegionErrorBoundary region="PlanListing.Offers" resetKey={draft.id}>

@@ -28,7 +28,7 @@ export function ImageWays() {
           </li>
         ))}
       </ul>
-      <p className="hint">写好后，连同照片一起交给设计师或其他制图工具。</p>
+      <p className="hint">写好后，连同照片一起交给设计师或其他做图工具。</p>
     </>
   );
 }

@@ -26,7 +26,7 @@ function Unread({ name, retryText }: { name: string; retryText?: string }) {
   return (
     <section className="panel">
       {failure ? (
-        <FailedState title={`${name}没有读取成功`} reason={failure} retry={read} retryText={retryText} />
+        <FailedState title={`没能读到${name}`} reason={failure} retry={read} retryText={retryText} />
       ) : (
         <LoadingState text={`正在读取${name}`} />
       )}

@@ -46,7 +46,7 @@ export function SubjectRow({
         {subject === OWN_DRAFT ? <OwnDraft isBusy={isBusy} /> : <PlannedProduct key={subject} id={subject} />}
       </div>
       {failure && (
-        <FailedNotice inForm title="商品方案没有读取成功" reason={failure} retry={read} reading={reading} />
+        <FailedNotice inForm title="没能读到商品方案" reason={failure} retry={read} reading={reading} />
       )}
     </section>
   );

@@ -11,7 +11,7 @@ export interface PlanHandoff {
 /** A page, or an older name for one. */
 export type Destination = PageKey | 'sop' | 'plan';
 
-/** Resolves to true when the page was opened, and to false when the seller stays on the current page. */
+/** Resolves to true when the page is on show, and to false when the seller stays on the current page. */
 export type Navigate = (to: Destination, handoff?: PlanHandoff) => Promise<boolean>;
 
 /**

@@ -4,7 +4,7 @@ import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
 import { readCategoryRules } from './category-rules.ts';
 import type { PlannedJob } from './open-product/index.ts';
-import { missingOn, nextSection, planSections } from './plan-sections.ts';
+import { firstPage, missingOn, nextSection, planSections } from './plan-sections.ts';
 
 test('the next step skips what is finished, and waits for prices and photos on the page that has their fields', () => {
   const job = (
@@ -45,6 +45,10 @@ test('the next step skips what is finished, and waits for prices and photos on t
     assert.equal(nextSection(sections, 'plan-basic').page, next);
     assert.equal(missingOn(product, sections, 'plan-basic'), missing);
   }
+  assert.deepEqual(
+    cases.map(([product]) => firstPage(product)),
+    ['plan-check', 'plan-copy', 'plan-copy', 'plan-copy', 'plan-basic', 'plan-basic', 'plan-check'],
+  );
 });
 
 test('a plan lacks an attribute that its category demands, and SKUs that differ, until it is adopted', async () => {

@@ -8,7 +8,7 @@ import { hasOwnPrices } from '../../contract/sku-matrix.ts';
 import { missingAttributes } from './category-rules.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan } from './generate-plan.ts';
-import { type ImageProgress, imageProgress } from './image-progress.ts';
+import { areMadeHere, type ImageProgress, imageProgress } from './image-progress.ts';
 import { imageOrder, imageSource } from './image-source.ts';
 import type { PlannedJob, UnsavedInput } from './open-product/index.ts';
 import { mainPhotoStep } from './photos/product-photos.ts';
@@ -22,7 +22,7 @@ export interface PlanSection {
   stage: PlanStage;
   /** What the seller does next there. A complete section has none. */
   step?: string;
-  /** What happens there later, without the seller. */
+  /** When that is done which can't be done before. */
   later?: string;
 }
 
@@ -61,7 +61,9 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
     if (!photos && source === 'made' && imageOrder(job)?.state === 'stale')
       return { ...section, step: '商品资料有改动，图片要更新' };
     const isLater = !photos && image === '未开始' && hasPlan(job) && source === 'made';
-    return isLater ? { ...section, later: '采用方案后制作' } : { ...section, step: photos ?? step };
+    return isLater
+      ? { ...section, later: areMadeHere(job) ? '下一步制作' : '采用方案后制作' }
+      : { ...section, step: photos ?? step };
   });
   const step = unsavedTexts(unsaved);
   if (!step || copy !== '已完成') return sections;
@@ -117,10 +119,12 @@ export function nextSection(sections: PlanSection[], page: PlanPage): Pick<PlanS
   return open ?? { page: 'plan-check', label: '核对与采用' };
 }
 
-/** Where the seller begins with a new plan. The last page shows all that the others hold, so they open only for what is missing. */
+/** Where the seller begins with a new plan: with what is missing, else where all of it stands. */
 export function firstPage(job: PlannedJob): PlanPage {
-  const lacksNothing = planSections(job).every(({ stage, later }) => stage === '已完成' || later);
-  return lacksNothing ? 'plan-check' : 'plan-basic';
+  const open = planSections(job).find(({ stage, later }) => stage !== '已完成' && !later);
+  if (!open) return 'plan-check';
+  // The main photo is chosen among the basics.
+  return open.page === 'plan-images' ? 'plan-basic' : open.page;
 }
 
 /** Why the seller should stay in a section. Its page has the fields for it. */

@@ -6,6 +6,7 @@ import { userErrorText } from '../kit/error-text.ts';
 import { useLastOpened } from '../kit/last-opened.ts';
 import { wholeTime } from '../kit/list-time.tsx';
 import { OriginalText } from '../kit/original-text.tsx';
+import { SampleTag } from '../kit/page/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
 
 interface Props {
@@ -53,12 +54,17 @@ function fieldValue(field: keyof RunRecord, value: string, storeLabel: Props['st
   if (value === '') return '—';
   switch (field) {
     case 'status':
-      return <StatusTag status={value} />;
+      return (
+        <>
+          <StatusTag status={value} /> <SampleTag />
+        </>
+      );
     case 'store':
       return storeLabel(value);
     case 'save_clicked':
+      return value === 'true' ? '已点保存' : '没有点保存';
     case 'submit_clicked':
-      return value === 'true' ? '是' : '否';
+      return value === 'true' ? '已点提交' : '没有点提交';
     case 'created_at':
     case 'updated_at':
       return wholeTime(value);

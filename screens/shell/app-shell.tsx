@@ -1,4 +1,4 @@
-import { Suspense, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { AppInfo } from '../../contract/app.ts';
 import { setActionPage } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
@@ -28,7 +28,7 @@ const StoresPage = onDemand(async () => (await import('../stores/stores-page.tsx
 
 /** The frame around every page. */
 export function AppShell({ appInfo }: { appInfo: AppInfo }) {
-  const { page, planHandoff, leaveGuard, navigate } = useNavigation();
+  const { page, shownPage, planHandoff, leaveGuard, navigate } = useNavigation();
   const status = useStatus();
   useCloseGuard();
   useConflictDialogs();
@@ -36,8 +36,6 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
   useEffect(openWantedPlans, []);
   useEffect(keepMissedOpening, []);
 
-  // The menu follows a click at once. The old page stays on show until the new one is ready.
-  const shownPage = useDeferredValue(page);
   const [storesVisited, setStoresVisited] = useState(false);
   if (shownPage === 'stores' && !storesVisited) setStoresVisited(true);
   useCollectedOffers(shownPage, navigate);
@@ -53,7 +51,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
         跳到页面内容
       </a>
       <TopBar page={shownPage} appInfo={appInfo} status={status} navigate={navigate} />
-      <NavigationBar page={page} navigate={navigate} />
+      <NavigationBar page={page} shownPage={shownPage} navigate={navigate} />
       <progress
         className="progress status-progress"
         aria-label="当前任务进度"

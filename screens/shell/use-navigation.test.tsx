@@ -27,7 +27,15 @@ async function start(storedPlanPage: string | null) {
 }
 afterEach(() => act(async () => root.unmount()));
 
-const go = (to: Destination, handoff?: PlanHandoff) => act(() => shell.navigate(to, handoff));
+/** React draws the new page only after `act`. */
+async function go(to: Destination, handoff?: PlanHandoff): Promise<boolean> {
+  let opened: boolean | undefined;
+  void shell.navigate(to, handoff).then(answer => {
+    opened = answer;
+  });
+  while (opened === undefined) await act(() => new Promise(resolve => setTimeout(resolve, 1)));
+  return opened;
+}
 const state = () => [shell.page, localStorage.getItem('sop.plan.page')];
 
 test('the window starts where the plan was left, else at home', async () => {
@@ -70,8 +78,8 @@ test('a page that does not let go stays, and its guard is asked until it has gon
     assert.deepEqual(state(), ['plan-copy', 'plan-copy']);
   }
   assert.deepEqual(
-    toast.mock.calls.map(call => call.arguments),
-    [['方案还没有保存']],
+    toast.mock.calls.map(call => call.arguments[0]),
+    ['方案还没有保存'],
   );
   shell.leaveGuard.current = () => {
     calls += 1;

@@ -1,4 +1,4 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useDeferredValue, useLayoutEffect, useRef, useState } from 'react';
 import type { PageKey } from '../../contract/pages.ts';
 import type { Destination, LeaveGuard, LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
@@ -25,24 +25,43 @@ export function useNavigation() {
   const leaveGuard: LeaveGuardSlot = useRef(null);
   const [requests] = useState(onlyNewest);
 
-  const navigate = useCallback<Navigate>(async (to, handoff) => {
-    const next = to in ALIASES ? ALIASES[to as keyof typeof ALIASES] : (to as PageKey);
-    const isNewest = requests.begin();
-    if (next !== current.current) {
-      const staysInWorkspace = workspaceOf(next) === workspaceOf(current.current);
-      const guard = staysInWorkspace ? mayLeaveSection : leaveGuard.current;
-      if (guard && !(await letsGo(guard))) return false;
-      // The seller has chosen another page meanwhile.
-      if (!isNewest()) return false;
-    }
-    if (next === 'builder') setPlanHandoff(handoff ?? null);
-    writeStored(LAST_PLAN_PAGE, isPlanPage(next) ? next : null);
-    current.current = next;
-    setPage(next);
-    return true;
+  // The old page stays on show until the new one is ready.
+  const shownPage = useDeferredValue(page);
+  const shown = useRef(page);
+  const arrivals = useRef<(() => void)[]>([]);
+  const arrive = useCallback(() => {
+    for (const arrived of arrivals.current.splice(0)) arrived();
   }, []);
+  useLayoutEffect(() => {
+    shown.current = shownPage;
+    if (shownPage === page) arrive();
+  }, [page, shownPage, arrive]);
 
-  return { page, planHandoff, leaveGuard, navigate };
+  const navigate = useCallback<Navigate>(
+    async (to, handoff) => {
+      const next = to in ALIASES ? ALIASES[to as keyof typeof ALIASES] : (to as PageKey);
+      const isNewest = requests.begin();
+      if (next !== current.current) {
+        const staysInWorkspace = workspaceOf(next) === workspaceOf(current.current);
+        const guard = staysInWorkspace ? mayLeaveSection : leaveGuard.current;
+        if (guard && !(await letsGo(guard))) return false;
+        // The seller has chosen another page meanwhile.
+        if (!isNewest()) return false;
+      }
+      if (next === 'builder') setPlanHandoff(handoff ?? null);
+      writeStored(LAST_PLAN_PAGE, isPlanPage(next) ? next : null);
+      current.current = next;
+      setPage(next);
+      // Until then, a button that leads there stays busy, and doesn't become another one under the pointer.
+      if (next !== shown.current) await new Promise<void>(resolve => arrivals.current.push(resolve));
+      // The seller has come back before another page was ready.
+      else arrive();
+      return true;
+    },
+    [arrive],
+  );
+
+  return { page, shownPage, planHandoff, leaveGuard, navigate };
 }
 
 function startPage(): PageKey {

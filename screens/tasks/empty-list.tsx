@@ -1,6 +1,7 @@
 import { SyncOutlined } from '@ant-design/icons';
 import { ActionButton } from '../kit/actions/index.ts';
 import { EmptyState } from '../kit/page/index.ts';
+import { useSampleStores } from '../kit/sample-stores.ts';
 import { shortDay } from '../kit/short-time.ts';
 import { EarlierDayButtons, useEarlierDaysText } from './earlier-days.tsx';
 import { NO_FILTER } from './task-filters.tsx';
@@ -13,9 +14,12 @@ export function EmptyDay() {
   const today = useBoard(state => state.today);
   const taskListBusy = useBoard(state => state.taskListBusy);
   const earlierDays = useEarlierDaysText();
+  const samples = useSampleStores();
+  // Only the seller adds something to the list of example stores, on another page.
+  const toListings = samples && !earlierDays;
   const sync = (
     <ActionButton
-      uiRole={earlierDays ? 'normal' : 'functional'}
+      uiRole={earlierDays || toListings ? 'normal' : 'functional'}
       icon={<SyncOutlined />}
       loading={taskListBusy}
       onClick={() => void board.syncTaskList()}
@@ -26,9 +30,19 @@ export function EmptyDay() {
   return (
     <EmptyState
       title={`${taskDate === today ? '今天' : shortDay(taskDate)}没有待处理的任务`}
-      text={earlierDays || '新增的任务和移出列表的商品，同步后会出现在这里。也可以换一个发布日期查看。'}
+      text={
+        earlierDays ||
+        (toListings
+          ? '创建了上架任务的商品会出现在这里。没做完的商品，请到“商品填写”继续。'
+          : '新增的任务和移出列表的商品，同步后会出现在这里。也可以换一个发布日期查看。')
+      }
       actions={
         <>
+          {toListings && (
+            <ActionButton uiRole="functional" icon={null} onClick={() => void board.navigate('builder')}>
+              打开商品填写
+            </ActionButton>
+          )}
           {!earlierDays && sync}
           <EarlierDayButtons />
           {earlierDays && sync}

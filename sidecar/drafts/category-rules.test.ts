@@ -150,6 +150,8 @@ test('attributes are filled in from facts of the same name, with values that the
   ]);
   assert.deepEqual(await fill({ 材质: '不锈钢杆、PP拖板' }), [['材质', '金属', 'f0']]);
   assert.deepEqual(await fill({ 材质: '雪纺' }), [['材质', '布艺', 'f0']]);
+  assert.deepEqual(await fill({ 材质: '搪瓷（里面是铁）' }), [['材质', '金属', 'f0']]);
+  assert.deepEqual(await fill({ 材质: '钢化玻璃' }), [['材质', '玻璃', 'f0']]);
   assert.deepEqual(await fill({ 材质: '月光石' }), [['材质', '其他', 'f0']]);
   // The last word says what it is: a cloth with a coat of titanium.
   assert.deepEqual(await fill({ 材质: '钛银布+镀银布' }), [['材质', '布艺', 'f0']]);

@@ -27,7 +27,11 @@ const NUMBERS = {
     isValid: value => Number.isSafeInteger(value) && value > 0,
     demand: '请填写大于0的整数',
   },
-  price: { unit: 'yuan', isValid: isPrice, demand: '请只写大于0的数字，最多两位小数，例如 29.90' },
+  price: {
+    unit: 'yuan',
+    isValid: isPrice,
+    demand: '请只写大于0的数字，最多两位小数，例如 29.90；没定价就留空',
+  },
   stock: { unit: 'pieces', isValid: Number.isSafeInteger, demand: '请填写整数，没有货填0' },
   cost: COST,
   shipping_fee: COST,

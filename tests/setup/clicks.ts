@@ -83,7 +83,11 @@ export function clicksOn(current: () => Page) {
     const page = current();
     await page.evaluate(id => localStorage.setItem('sop.selected', id), id);
     await page.locator('.nav-menu button[data-page=new-product]').click();
-    await page.locator(`::-p-xpath(//button[normalize-space(.)="${name}"])`).click();
+    const entry = page.locator(`.plan-sections ::-p-xpath(.//button[normalize-space(.)="${name}"])`);
+    const section = await (await entry.waitHandle()).evaluate(button => button.getAttribute('data-page'));
+    await entry.click();
+    // The section before can have a button with the same name.
+    await page.waitForSelector(`main[data-action-page=${section}]`);
   }
 
   function says(text: string): Promise<unknown> {

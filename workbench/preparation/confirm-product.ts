@@ -1,5 +1,6 @@
 import { storeOptions } from '../../contract/drafts.ts';
 import { isRecord } from '../../contract/payload.ts';
+import { NOT_UNDERSTOOD } from '../../contract/phrases.ts';
 import type { OptionsCheck, ProductOptions } from '../../contract/preparation.ts';
 import type { WithFields } from '../../contract/with-fields.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';
@@ -31,8 +32,7 @@ export const listIssues: ActionStep<'review'> = async ({ job, draft }) => ({
 export const confirmProduct: ActionStep<'confirm'> = async ({ job, draft, body, persist }, services) => {
   const { preparation } = job;
   const { next_step, options_confirmation, basics_only } = body;
-  if (next_step !== undefined && !CONFIRMED_STEPS.includes(next_step))
-    throw refuse('准备步骤有误，请刷新后重试', 400);
+  if (next_step !== undefined && !CONFIRMED_STEPS.includes(next_step)) throw refuse(NOT_UNDERSTOOD, 400);
 
   const options = options_confirmation !== undefined && confirmedOptions(job, draft, options_confirmation);
   if (options) preparation.options = options;

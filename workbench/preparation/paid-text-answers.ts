@@ -21,7 +21,7 @@ export async function paidAnswer<Answer>(
   if (unused?.digest === digest) return unused.answer as Answer;
   const askAndNote = async () => {
     const answer = await ask();
-    if (!isRecord(answer)) throw refuse('模型的答复不完整，请重新生成');
+    if (!isRecord(answer)) throw refuse('模型的答复不完整，请再生成一次');
     // When it can't be stored now, it may still be used.
     await noteAnswer(services, id, purpose, { digest, answer }).catch(() => {});
     return answer;

@@ -47,7 +47,7 @@ test('a listing is published only with the files that were added and accepted, b
   assert.equal(readFileSync(copy, 'utf8'), 'photo');
   writeFileSync(copy, 'Photo');
   put(join(DRAFT_IMAGES, draft.id, 'a1.png'), 'Photo');
-  await assert.rejects(gate(), { message: '填写记录的图片已变化：“主图/a1.png”' });
+  await assert.rejects(gate(), { message: '商品图片被改动或删除了，请在商品填写页重新添加：“主图/a1.png”' });
   put(photo, 'Photo');
   job.preparation.direction = '';
   await assert.rejects(gate(), { message: /^原始附件已变化：“正面.png”/ });

@@ -98,7 +98,7 @@ function productPoints(preparation: Preparation, form: ProductDraft['form']): Po
     [!name && !source, 'name', '补充商品名称或来源'],
     // Only this store is checked. The listing may go to others as well, but not to those alone.
     [!form.store_id || targetStores(form)[0] !== form.store_id, 'store_id', '选择真实目标店铺'],
-    [!direction.trim(), 'direction', '填写商品方向，说明这条商品主打什么'],
+    [!direction.trim(), 'direction', '写一句话，说明这个商品主打什么'],
     [facts.length === 0 || !isSupported, 'facts', '事实缺少依据或仍待确认/冲突'],
     [!isVerified, 'options', '核实或确认店铺、类目和规格类型'],
     [!form.category1 || !form.category2 || !form.spec1, 'category', '选择完整类目，并填写第一个规格类型'],

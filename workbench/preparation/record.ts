@@ -84,8 +84,8 @@ export function normalizedDraft(draft: Draft): ProductDraft {
     ...LISTS.map(key => [key, form[key] ?? [], isListOfRecords] as const),
     ...TEXTS.map(key => [key, form[key] ?? '', isText] as const),
   ];
-  const unusable = parts.find(([, value, isUsable]) => !isUsable(value));
-  if (unusable) throw refuse(`填写记录的内容无法读取（${unusable[0]}），请在商品填写页核对`);
+  if (!parts.every(([, value, isUsable]) => isUsable(value)))
+    throw refuse('填写记录里有内容读不了，请在商品填写页核对');
   return { ...draft, form: { ...form, ...Object.fromEntries(parts) } } as ProductDraft;
 }
 

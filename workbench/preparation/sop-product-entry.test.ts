@@ -132,10 +132,11 @@ test('a photo that was handed over in parts needs only its digest afterwards', a
   const intake_receipt = await recognize({ request_id: 'q1', images: [image] });
   const body = await start({ attachments: [image], intake_receipt });
   assert.deepEqual(body?.reference_paths, [handed?.path]);
-  await assert.rejects(start({ request_id: 'q2', attachments: [image] }), /图片已不在软件里/);
+  await assert.rejects(start({ request_id: 'q2', attachments: [image] }), /这张照片已经不在软件里/);
 
   const faulty = [Buffer.from('%PDF-1.7 '.repeat(9)), Buffer.from(photo.data, 'base64').subarray(0, 200)];
-  for (const bytes of faulty) await assert.rejects(hand('p2', bytes.toString('base64')), /不是图片|不完整/);
+  for (const bytes of faulty)
+    await assert.rejects(hand('p2', bytes.toString('base64')), /是压缩包或文档|不完整/);
   await assert.rejects(hand('../p2', photo.data), /没有传完整/);
   assert.deepEqual(readdirSync(dirname(handed?.path ?? '')), [`${sha256}.png`]);
 });
@@ -178,7 +179,7 @@ test('a faulty start is refused before anything is stored', async t => {
     [{ template_token: token }, /仍有格式问题/],
     [{ name: ' ' }, /请填写商品名称/],
     [{ request_id: '../q1' }, /本次商品请求标识无效/],
-    [{ image_plan_start: 'other' }, /开始方式无效/],
+    [{ image_plan_start: 'other' }, /图片规划从哪里开始/],
     [{ ...copied, origin_product_id: 'job' }, /请重新选择要沿用/],
     [{ ...copied, origin_plan_id: 'p.1' }, /请重新选择要沿用/],
     [{ attachments: Array(26).fill(photo) }, /最多添加 25 张/],

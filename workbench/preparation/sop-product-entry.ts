@@ -146,13 +146,13 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
 function modeOf(request: PlanStart): StartRequest {
   const { image_plan_start, image_system_version, origin_product_id, origin_plan_id } = request;
   const start = image_plan_start || 'system_default';
-  if (!START_MODES.includes(start)) throw refuse('图片方案的开始方式无效，请重新选择', 400);
+  if (!START_MODES.includes(start)) throw refuse('请重新选择图片规划从哪里开始', 400);
   const isCopied = start === 'from_existing';
   if (
     isCopied &&
     !(/^[0-9a-f]{64}$/.test(asText(origin_product_id)) && /^[\w-]{1,120}$/.test(asText(origin_plan_id)))
   )
-    throw refuse('请重新选择要沿用的商品和图片方案', 400);
+    throw refuse('请重新选择要沿用的图片规划', 400);
   const mode: StartRequest = { image_plan_start: start };
   if (image_system_version === 2) mode.image_system_version = image_system_version;
   return isCopied ? { ...mode, origin_product_id, origin_plan_id } : mode;
@@ -185,7 +185,7 @@ async function readPhotos(
   for (const [index, photo] of attachments.entries()) {
     const path = photo.data === undefined && photo.sha256 ? await find(photo) : undefined;
     const bytes = path ? await readFile(path) : uploadedBytes(photo.data);
-    if (!bytes) throw refuse(`第${index + 1}张图片没有传完整，请重新添加`, 400);
+    if (!bytes) throw refuse(`第 ${index + 1} 张图片没有传完整，请重新添加`, 400);
     photos.push({ bytes, sha256: bytesDigest(bytes), path });
   }
   if (photos.reduce((sum, { bytes }) => sum + bytes.length, 0) > LARGEST_PHOTOS)

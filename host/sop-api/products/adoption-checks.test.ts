@@ -54,7 +54,7 @@ const FAULTS: [
     'images, listing, without stores, whole, by hand',
     { record: withPlan(() => ({ style_profiles: [{ store_id: 'gone' }] as never })) },
   ],
-  [/图片规划已变化/, 'images', { record: withPlan(() => ({ image_draft_version_id: 'earlier' })) }],
+  [/图片规划刚刚有改动/, 'images', { record: withPlan(() => ({ image_draft_version_id: 'earlier' })) }],
   [/还没有选择是否制作AI图片/, 'images, again, without stores', { request: { execution_policy: null } }],
   [
     /商品文案还没有完成/,
@@ -77,7 +77,7 @@ const FAULTS: [
   ],
   [/SKU facts changed/, 'whole, by hand', { skus: [{ price: 99 }, { price: 99 }] }],
   [
-    /违禁词还没有确认/,
+    /违禁词没有确认/,
     'listing, rest, without stores, whole, by hand',
     { record: withImages(({ dependency_digest: _, ...image }) => ({ ...image, copy: '国家级' })) },
   ],

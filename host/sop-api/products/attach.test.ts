@@ -48,7 +48,7 @@ test('photos, source tables and facts are added, and whatever can’t be used is
   assertEachMatches(refusals(view), [
     /^下载一半.jpg不完整或已损坏，请重新保存/,
     /^列表.json无法使用：.*请换一个文件/,
-    /^过多.json无法使用：.*最多100条商品事实/,
+    /^过多.json无法使用：.*最多 100 条商品事实/,
     /^网页.json无法使用：“html”的内容过长/,
     /^说明.txt不是图片/,
     /^大图超过 20 MB/,
@@ -88,7 +88,7 @@ test('facts that were too many can be added again when the seller has made room'
     const facts = numbers(1, 60).map(number => [letter + number, number]);
     return [`${letter}.json`, JSON.stringify(Object.fromEntries(facts))];
   });
-  assertEachMatches(refusals(await attachNew(Object.fromEntries(files))), [/最多100条商品事实，请先删除/]);
+  assertEachMatches(refusals(await attachNew(Object.fromEntries(files))), [/最多 100 条商品事实，请先移除/]);
   await act('save', { data: { facts: [] } });
   const { preparation, not_added } = await attachNew(Object.fromEntries(files));
   assert.deepEqual([preparation.facts?.length, preparation.attachments?.length, not_added], [60, 2, []]);
@@ -103,7 +103,7 @@ test('a product takes 30 files, and those that an earlier version has kept in va
   assert.ok(unread);
   await store({ attachments: [{ ...unread, error: '仅作留存' }, ...others] });
   const full = await attachNew(notes(30, 32));
-  assertEachMatches(refusals(full), [/^32.json放不下了，每个商品最多30个附件/]);
+  assertEachMatches(refusals(full), [/^32.json放不下了，一个商品最多 30 个文件/]);
   assert.equal(full.preparation.attachments?.length, 31);
   assertEachMatches(refusals(await attachNew(notes(1, 2))), [/^1.json放不下了/]);
 });

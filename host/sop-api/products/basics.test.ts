@@ -106,7 +106,7 @@ test('only stores that the product is for get a style here', async t => {
   const save = (store_id: string, body = {}) =>
     act('style_profile_save', { store_id, base_revision: 0, visual, evidence: '已核对', ...body });
   await assert.rejects(save('recstore02'), /只能保存本商品目标店铺的视觉风格/);
-  await assert.rejects(save('gone'), /已不在店铺配置中/);
+  await assert.rejects(save('gone'), /已经不在店铺表里/);
   await assert.rejects(save('recstore01', { preparation_revision: 7 }), /资料版本冲突/);
   assert.deepEqual(await list(), []);
   const saved = await save('recstore01');

@@ -19,7 +19,7 @@ test('a product is confirmed as the seller sees it, and only when its basics are
   );
   const before = await read();
   const cases: [body: Payload, message: RegExp][] = [
-    [{ next_step: 2 }, /准备步骤有误/],
+    [{ next_step: 2 }, /这一步没有完成/],
     [{ options_confirmation }, /确认内容已变化/],
     [{ options_confirmation: {} }, /确认内容已变化/],
     [{ options_confirmation: { selection: SELECTION.with(3, '') } }, /三级类目/],

@@ -131,7 +131,7 @@ test('what the seller changes in the draft after an adoption is published only w
   const repeated = await adopt({ execution_policy: null, defer_production: true });
   assert.deepEqual(repeated.preparation.operation_plan, preparation.operation_plan);
   // Refused, another policy leaves the adopted plan as it was.
-  await assert.rejects(adopt({ execution_policy: { ai_image_generation: false } }), /方案还不能执行/);
+  await assert.rejects(adopt({ execution_policy: { ai_image_generation: false } }), /方案还不能采用/);
   assert.deepEqual([await handOver(), sent], [['committed', 'synced'], STEPS]);
 });
 

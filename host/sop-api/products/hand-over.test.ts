@@ -139,14 +139,14 @@ test('after an uncertain commit, nothing else publishes the listing, whatever be
   assert.deepEqual(await handOver(), ['commit_uncertain', undefined]);
   // The record was found, but then the drafts were restored from a backup.
   await service.inTurn(id, save => save({ record_id: 'rec1' }));
-  await assert.rejects(byHand('builder.commit'), /可能恢复过旧备份/);
+  await assert.rejects(byHand('builder.commit'), /可能是恢复了旧备份/);
   assert.deepEqual(sent, ['builder.commit']);
 });
 
 test('what the seller begins on the page of the draft is finished there, and the plan never repeats it', async t => {
   const { read, script, sent, store, adoptLater, handOver, byHand } = await openHandOver(t);
   await adoptLater();
-  await assert.rejects(byHand('builder.commit'), /请先在商品方案里补齐并继续/);
+  await assert.rejects(byHand('builder.commit'), /请先在商品方案里补齐/);
   script({ rules: [{ type: 'builder.check', do: 'error', message: '断开' }] });
   await handOver();
   const review = async () => {
@@ -155,7 +155,7 @@ test('what the seller begins on the page of the draft is finished there, and the
     return () => store({ operation_plan: plan });
   };
   const takeBack = await review();
-  await assert.rejects(byHand('builder.commit'), /新的方案还没有采用/);
+  await assert.rejects(byHand('builder.commit'), /有新的方案，还没有采用/);
   await takeBack();
 
   script({ rules: [{ type: 'builder.commit', do: 'error', message: '断开' }] });

@@ -100,7 +100,7 @@ test('a photo is uploaded for one place in the image plan, or nothing changes', 
   const refused: [RegExp, Partial<PhotoTarget>, object?, Buffer?][] = [
     [/须携带完整图片草稿/, { kind: 'detail' }, { draft: undefined }],
     [/图片草稿版本已变化/, { kind: 'detail' }, { draft_revision: 1 }],
-    [/目标SKU不存在/, { kind: 'sku_binding', sku_id: 's9' }],
+    [/这个SKU已经删除/, { kind: 'sku_binding', sku_id: 's9' }],
     [/风格素材域无效/, { kind: 'style_assets' }],
     [/详情素材用途无效/, { kind: 'detail', material_role: 'product_front' }],
     [/待替换素材不存在/, { kind: 'detail', replace_asset_id: 'none' }],

@@ -150,7 +150,7 @@ test('words that the law forbids are confirmed before images show them', async t
     act<Answer>('image_workbench', { operation, profile_id: 'own', ...changes });
   await work('create');
   const { words_to_confirm: words } = await work('generate');
-  await assert.rejects(work('start'), /方案有2处违禁词还没有确认：SKU图/);
+  await assert.rejects(work('start'), /还有 2 处违禁词没有确认：SKU图/);
   const started = await work('start', { confirmed_rule_hits: words.map(({ id }) => id) });
   assert.ok(started.image_request_id);
   assert.deepEqual([words.length, started.words_to_confirm], [2, []]);

@@ -88,7 +88,7 @@ test('edits are stored once, and drop nothing that the seller has typed until al
   assert.equal(await revision(), before);
   await assert.rejects(work('save', { patch, draft_revision: draft.revision }), /图片草稿版本已变化/);
   await assert.rejects(work('save', { preparation_revision: 1 }), /资料版本冲突/);
-  await assert.rejects(work('refresh'), /不支持的图片规划操作/);
+  await assert.rejects(work('refresh'), /这一步没有完成，请再试一次。仍不成功，请重新打开软件/);
 
   const { generate_summary, ...planned } = await work('generate', { patch: saved, image_system_version: 2 });
   assert.equal(generate_summary?.generated_count, draft.images.length);
@@ -168,7 +168,7 @@ test('images are handed over and ordered in one step, or the seller goes on with
   const again = await start({ patch: draftOf(started) });
   assert.equal(again.image_request_id, started.image_request_id);
   assert.deepEqual(again.preparation?.operation_plan?.adopted_version, plan?.adopted_version);
-  await assert.rejects(start({ profile_id: 'other' }), /已选定其他图片渠道/);
+  await assert.rejects(start({ profile_id: 'other' }), /已经选定图片渠道/);
   await assert.rejects(start({ patch: retyped(draftOf(started), '新文案') }), /本版已冻结/);
   const next = draftOf(await work('create'));
   assert.deepEqual([next.state, next.images.length], [undefined, patch.images.length]);

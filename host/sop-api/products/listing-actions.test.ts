@@ -48,9 +48,9 @@ test('images are ordered once, and only when nothing is open that would make the
   await adopt({ product_plan_only: true, defer_production: true, execution_policy });
   const { form, preparation } = await read();
   await fill({ category3: '' });
-  await assert.rejects(prepare(), /请先选择完整的三级类目/);
+  await assert.rejects(prepare(), /请先选好三级类目/);
   await fill({ category3: form?.category3 }, { qualification: { status: 'unknown', source: '' } });
-  await assert.rejects(prepare(), /请先确认这个类目是否需要资质/);
+  await assert.rejects(prepare(), /请先回答这个类目是否需要资质/);
   await fill({}, { qualification: preparation.qualification });
   const { image_request_id } = await prepare();
   assert.equal((await prepare()).image_request_id, image_request_id);
@@ -59,7 +59,7 @@ test('images are ordered once, and only when nothing is open that would make the
     return { attachment_id: id, role: 'product_primary', sku_ids: [] };
   });
   await act('source_images_reclassify', { images });
-  await assert.rejects(prepare(), /商品照片的说明有变化/);
+  await assert.rejects(prepare(), /商品照片的用途在采用后有改动/);
   await act('confirm');
   const { operation_plan: plan } = (await prepare()).preparation ?? {};
   assert.deepEqual(

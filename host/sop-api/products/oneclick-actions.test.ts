@@ -35,12 +35,12 @@ test('a seller learns what is missing for main images, and nothing is asked for 
     ],
   );
   assert.deepEqual([set.status, set.channel?.name], ['not_started', '测试渠道']);
-  await assert.rejects(send('prepare'), /请先补全资料.*实物主照片、商品事实确认/);
+  await assert.rejects(send('prepare'), /请先补齐资料.*实物主照片、商品事实确认/);
 
   await complete();
   assert.deepEqual((await send('status')).set.missing, []);
   for (const [body, message] of [
-    [{ job_id: 'b'.repeat(64) }, /不属于当前商品/],
+    [{ job_id: 'b'.repeat(64) }, /不是这个商品的/],
     [{ set_id: 'a.b' }, /图片任务编号无效/],
     [{ set_id: 'a'.repeat(101) }, /图片任务编号无效/],
   ] as const)

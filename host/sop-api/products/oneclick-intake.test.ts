@@ -65,8 +65,8 @@ test('photos are recognised once, and what the seller confirms reaches the produ
 
   const unusable: [unknown, RegExp][] = [
     [[null], /SKU确认项格式无效/],
-    [[{ id: 's1', ref_key: 's1' }], /只能用一种标识/],
-    [[{ source_unit: '瓶' }], /只能用一种标识/],
+    [[{ id: 's1', ref_key: 's1' }], /SKU没有确认/],
+    [[{ source_unit: '瓶' }], /SKU没有确认/],
     [[{ id: 'constructor' }], /身份不属于当前商品/],
     [[{ id: 's1' }, { ref_key: 'row-1' }], /身份重复/],
     [[{ id: 's1', source_quantity: '2' }], /数量或单位无效/],
@@ -328,7 +328,7 @@ test('a recognition whose costs are not settled is repeated only by the seller, 
   const result = { request_records: [null, { id: 'r1', status: 'pending' }] };
   script({ rules: [{ type: RECOGNIZE, do: 'merge', result }] });
   await recognize();
-  await assert.rejects(recognize(), /费用尚未结清/);
+  await assert.rejects(recognize(), /费用未结清/);
   assert.equal((await recognize({ retry: true, request_id: 'r2' })).reused, false);
   assert.equal((await recognize()).reused, true);
   assert.equal(calls(), 3);

@@ -34,7 +34,7 @@ test('what another program adopts gets to the store only when the seller agrees,
   seller.answer = () => answer.promise;
   const adopt = () => actAsProgram('plan_adopt', { execution_policy: BY_ITSELF });
   const requests = [adopt(), adopt()];
-  const refused = Promise.all(requests.map(request => assert.rejects(request, /没有得到确认/)));
+  const refused = Promise.all(requests.map(request => assert.rejects(request, /你没有同意/)));
   while (questions.length === 0) await read();
   assert.deepEqual(left(), []);
   answer.resolve(false);
@@ -58,7 +58,7 @@ test('a listing that changes while the seller decides stays here, and the seller
     await invoke('builder.save', { id, revision, form: { ...form, description: '新的描述' } });
     return true;
   };
-  await assert.rejects(actAsProgram('plan_adopt', { execution_policy: BY_ITSELF }), /在确认时有改动/);
+  await assert.rejects(actAsProgram('plan_adopt', { execution_policy: BY_ITSELF }), /你确认时，商品有改动/);
   assert.deepEqual([left(), questions.length], [[], 1]);
   assert.deepEqual([await handOver(), questions.length], [['committed', 'synced'], 1]);
 });
@@ -67,7 +67,7 @@ test('another program asks also when the seller has adopted the plan, but not le
   const { adoptLater, actAsProgram, questions, seller, left, progress } = await openToPrograms(t);
   await adoptLater();
   seller.answer = async () => false;
-  await assert.rejects(actAsProgram('plan_continue'), /没有得到确认/);
+  await assert.rejects(actAsProgram('plan_continue'), /你没有同意/);
   assert.deepEqual(left(), []);
   seller.answer = async () => true;
   await actAsProgram('plan_continue');

@@ -50,7 +50,7 @@ test('a refused adoption leaves plan and draft as they were', async t => {
     [/还没有选择是否制作AI图片/, { ...PLAN_ONLY, execution_policy: null }],
     [/本次图片渠道不存在或缺少已保存密钥/, { ...PLAN_ONLY, execution_policy: channel }],
     [/采用前 Readiness 未通过：[^_]*还没有读取平台的类目规则/, {}],
-    [/方案还不能执行：[^_]*发布方式未明确/, { execution_policy: BY_HAND }],
+    [/方案还不能采用：[^_]*发布方式未明确/, { execution_policy: BY_HAND }],
   ];
   async function refused(message: RegExp, body: Payload): Promise<void> {
     const before = await read();
@@ -80,7 +80,7 @@ test('the seller confirms each word that the law forbids', async t => {
   await act('category_rules');
   await assert.rejects(adopt(PLAN_ONLY), { message: /商品描述命中国家级；商品描述命中最佳/ });
   const request = { defer_production: true };
-  await assert.rejects(adopt(request), /方案有2处违禁词还没有确认：商品描述「国家级」；商品描述「最佳」/);
+  await assert.rejects(adopt(request), /还有 2 处违禁词没有确认：商品描述「国家级」；商品描述「最佳」/);
   const { proposed } = (await read()).preparation.operation_plan ?? {};
   const confirmed_rule_hits = ruleHits(proposed, null).map(({ id }) => id);
   const { preparation } = await adopt({ ...request, confirmed_rule_hits });
@@ -176,7 +176,7 @@ test('an adopted plan takes over what the seller says about the photos, as the s
     });
   await show('style_reference');
   const request = { ...PLAN_ONLY, refreeze_source_images: true };
-  await assert.rejects(adopt(request), /请先把一张商品图片设为主体图/);
+  await assert.rejects(adopt(request), /还没有主照片/);
   await show('product_primary');
   const { operation_plan: plan } = (await adopt(request)).preparation;
   assert.deepEqual(
@@ -254,7 +254,7 @@ test('what the seller decides after an adoption is adopted as another version, o
   const { id: attachment_id } = edited.preparation.attachments?.at(-1) ?? {};
   const photo = { attachment_id, role: 'product_primary', sku_ids: ['s2'] };
   await act('source_images_reclassify', { images: [photo] });
-  await assert.rejects(act('plan_continue'), /商品照片的说明有变化/);
+  await assert.rejects(act('plan_continue'), /商品照片的用途在采用后有改动/);
   const known = (await adopt(PLAN_ONLY)).preparation.operation_plan;
   assert.equal(known?.adopted_version?.id, version(edited));
   assert.equal(known?.image_anchor_reclassification, undefined);

@@ -63,19 +63,19 @@ test('a wish that cannot be met changes nothing', async t => {
     [{ direction: '家用', plan_revision: 7 }, /经营方案已变化/],
     [{ direction: ' ' }, /需要制作方向/],
     [{ title: ' ' }, /标题不能为空/],
-    [{ title: TITLE.slice(1) }, /现在有29个/],
+    [{ title: TITLE.slice(1) }, /现在有 29 个/],
     [{ selling_points: [{ text: '塑料' }] }, /每条卖点都要有/],
     [{ selling_points: [{ text: '防水', fact_ids: ['gone'] }] }, /不存在的已确认事实/],
     [{ image_copies: [copy, copy] }, /编号缺失或重复/],
-    [{ image_copies: [{ ...copy, id: 'gone' }] }, /图片文案的内容不完整/],
+    [{ image_copies: [{ ...copy, id: 'gone' }] }, /图上的文字没有保存/],
     [{ image_copies: [{ ...copy, fact_ids: ['gone'] }] }, /没有的已确认事实/],
-    [{ image_recipes: [{ ...hero, reference_ids: [photo, photo] }] }, /选择一张真实产品照片/],
+    [{ image_recipes: [{ ...hero, reference_ids: [photo, photo] }] }, /选一张商品照片/],
     [{ image_recipes: [{ ...hero, id: 'sku-1', reference_ids: [photo] }] }, /不能改为标准主图/],
     [{ image_recipes: [{ ...hero, image_type: 'marketing_hero' }] }, /不能改为营销主图/],
     [{ detail_plan: { requested_types: ['D1', 'D1'] } }, /类型选择无效/],
     [{ detail_plan: { visual: { D3: { mode: 'x' } } } }, /背景/],
-    [{ detail_plan: { items: [null] } }, /详情图规划不完整/],
-    [{ detail_plan: 'D1' }, /详情图的要求有误/],
+    [{ detail_plan: { items: [null] } }, /详情图的选择没有保存/],
+    [{ detail_plan: 'D1' }, /详情图的选择没有保存/],
     [{ style_profiles: {} }, /必须为数组/],
     [{ style_profiles: [{}] }, /店铺视觉风格与目标店铺不符/],
     [{ style_references: {} }, /历史图片方案/],
@@ -91,7 +91,7 @@ test('a plan can be changed and adopted whatever has happened to the SKUs since'
   const draft = normalizedDraft(await invoke('builder.get', { id: builder_id }));
   for (const operation of ['create', 'generate']) planImages(job, draft, { operation });
   await store(job.preparation);
-  await assert.rejects(edit({ image_order: [] }), /请打开图片工作台修改/);
+  await assert.rejects(edit({ image_order: [] }), /这些图片在图片规划里修改/);
 
   const skus = async () => (await read()).form?.skus ?? [];
   const changes: (() => Promise<unknown>)[] = [

@@ -55,7 +55,7 @@ test('a change that is refused leaves the plan as it was', async t => {
     execution_policy: { note: 'x'.repeat(length - '{"note":""}'.length) },
   });
   const cases: [string, Payload, RegExp][] = [
-    ['plan_title_set', { title: TITLE.slice(1) }, /正好30个字，现在有29个/],
+    ['plan_title_set', { title: TITLE.slice(1) }, /正好 30 个字，现在有 29 个/],
     ['plan_title_set', { title: TITLE, plan_revision: 0 }, /请重新读取/],
     ['plan_title_set', { source: 'restore_original', title: '别的标题' }, /恢复原值不能替换为其他标题/],
     [
@@ -63,8 +63,8 @@ test('a change that is refused leaves the plan as it was', async t => {
       { names: ['颜色分类', '口味'], source: 'manual' },
       /not in current platform options/,
     ],
-    ['plan_sku_refresh', { rows: ROWS.slice(1) }, /销售内容与当前SKU不一致/],
-    ['plan_sku_refresh', { rows: [...ROWS, ...ROWS.slice(1)] }, /销售内容与当前SKU不一致/],
+    ['plan_sku_refresh', { rows: ROWS.slice(1) }, /SKU刚刚有改动/],
+    ['plan_sku_refresh', { rows: [...ROWS, ...ROWS.slice(1)] }, /SKU刚刚有改动/],
     ['plan_sku_refresh', { rows: ROWS, spec_types: ['颜色分类', '颜色分类'] }, /一到两个不同的/],
     ['plan_sku_refresh', { rows: ROWS, spec_types: ['颜色分类', '规格', '数量'] }, /一到两个不同的/],
     ['plan_policy_save', policy(5001), /图片与执行策略无效/],

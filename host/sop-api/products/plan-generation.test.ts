@@ -152,9 +152,9 @@ test('a proposal that cannot be used is refused with the reason, and everything 
   const images = Array.from({ length: 126 }, (_, index) => ({ ...image, id: `main-${index}` }));
   const refused: [RegExp, object][] = [
     [/不存在的已确认事实/, { selling_points: [{ text: '结实', fact_ids: ['unknown'] }] }],
-    [/正好30个字，现在有29个/, { title: '盒'.repeat(29) }],
+    [/正好 30 个字，现在有 29 个/, { title: '盒'.repeat(29) }],
     [/和商品的SKU对不上/, { sku_copy: [row('s1', '白色')] }],
-    [/最多支持125张图片/, { images }],
+    [/最多支持 125 张图片/, { images }],
     [/完整保留/, { sku_copy: [row('s1', '黑色'), row('s2', '蓝色')] }],
     [/方案需要制作方向/, { direction: '' }],
     [/内容不完整/, { images: [null] }],
@@ -271,7 +271,7 @@ test('what the seller has written stays, and the proposed texts can be chosen in
   assert.deepEqual([view.form?.title, view.form?.skus?.[0]?.value1], [TITLE, long]);
   const { copy_skills, operation_plan } = view.preparation;
   assert.equal(copy_skills?.sku_copy?.adopted, undefined);
-  assert.match(operation_plan?.review_issues?.join() ?? '', /SKU文案保留了您的原文/);
+  assert.match(operation_plan?.review_issues?.join() ?? '', /SKU文案没有改动/);
   assert.equal(copy_skills?.title?.candidate?.value, title_decision?.ai_suggested_title);
   assert.match(copy_skills?.description?.candidate?.value ?? '', /塑料/);
 });
@@ -282,7 +282,7 @@ test('a typed title that no store takes gives way to a new one, and is paid for 
   for (const plans of [1, 2]) {
     await save({ title: typed });
     if (plans > 1) {
-      await assert.rejects(generate({ scope: 'images' }), /标题必须正好30个字，现在有5个/);
+      await assert.rejects(generate({ scope: 'images' }), /标题要正好 30 个字，现在有 5 个/);
       assert.equal(sent('builder.sop_plan'), 1);
     }
     const { form, preparation } = await generate();
@@ -362,7 +362,7 @@ test('a title that the seller types while a model writes one stays, and the paid
   const { act, generate, script, sent } = await openPlain(t);
   const { revision: plan_revision } = (await generate()).preparation.operation_plan ?? {};
   script({ model_ms: 500 });
-  const answer = assert.rejects(generate({ scope: 'title' }), /您的修改已保留/);
+  const answer = assert.rejects(generate({ scope: 'title' }), /你的修改都保留着/);
   await pause(250);
   const typed = await act('plan_title_set', { plan_revision, title: TITLE });
   await answer;
@@ -416,7 +416,7 @@ test('too many photos are refused before a model is asked, until the seller leav
     const bytes = Buffer.concat([photo, Buffer.alloc(18 * 1024 * 1024, number)]);
     await attachNew({ [`${number}.png`]: bytes });
   }
-  await assert.rejects(generate(), /照片合计超过100MB.*“不用这张”/);
+  await assert.rejects(generate(), /照片合计超过 100 MB.*“不用这张”/);
   assert.equal(sent('builder.sop_plan'), 0);
   const attachment_id = (await read()).preparation.attachments?.at(-1)?.id;
   await act('source_images_reclassify', { images: [{ attachment_id, role: 'unused', sku_ids: [] }] });
@@ -440,7 +440,7 @@ function row(id: string, value1: string) {
 test('a product that another program has filled from a source table gets a plan as well', async t => {
   const { act, apply } = await openWithTable(t);
   const request = { content: WHOLE.content, unified_image_system: true };
-  await assert.rejects(act('plan_generate', request), /还没有方案资料/);
+  await assert.rejects(act('plan_generate', request), /没有可以用来写方案的资料/);
   const { form } = await apply();
   const { title, sku_copy } = planOf(await act('plan_generate', request));
   assert.ok(title);

@@ -39,7 +39,7 @@ test('a receipt that answers no order of the product as it is now is refused, an
     [{ receipt_id: '..' }, /回执编号无效/],
     [{ receipt_id: 'a'.repeat(121) }, /回执编号无效/],
     [{ evidence: ' ' }, /缺少实际生产与审核依据/],
-    [{ title: [...TITLE].slice(1).join('') }, /现在有29个/],
+    [{ title: [...TITLE].slice(1).join('') }, /现在有 29 个/],
     [{ facts_confirmed: 'true' }, /已确认的商品事实/],
   ];
   for (const [change, message] of cases) await assert.rejects(hand(order, { ...result, ...change }), message);

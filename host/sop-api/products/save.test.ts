@@ -171,7 +171,7 @@ test('unusable data changes nothing', async t => {
     [JSON.parse('{"__proto__":{}}'), '不支持的准备字段'],
     [{ name: ' ', source: '' }, '商品名称或来源不能同时为空'],
     [{ facts: [{ ...fact, value: 5 }] }, '事实字段格式错误'],
-    [{ facts: Array(101).fill(fact) }, '每个商品最多100条商品事实，请先删除不需要的'],
+    [{ facts: Array(101).fill(fact) }, '每个商品最多 100 条商品事实，请先移除不需要的'],
     [{ workflow: { step: 5 } }, '准备步骤格式错误'],
     [{ workflow: { spu: 'x'.repeat(5000) } }, '准备步骤格式错误'],
     [{ direction_fields: { constructor: [] } }, '商品方向每项最多12条，每条最多500字'],
@@ -183,7 +183,7 @@ test('unusable data changes nothing', async t => {
   const skus: [skus: unknown, message: string][] = [
     [undefined, 'SKU列表格式错误，或超过100条'],
     [Array.from({ length: 101 }, (_, id) => emptySku(String(id))), 'SKU列表格式错误，或超过100条'],
-    [[sku, sku], 'SKU身份重复，请刷新后重试'],
+    [[sku, sku], 'SKU没有保存，请重新打开这个商品，再试一次'],
     [[{ ...sku, id: '' }], 'SKU身份不能为空'],
     [[{ ...sku, stock: -1 }], '库存必须为非负整数'],
     [[{ ...sku, value1: {} }], 'form.skus的内容格式不正确'],

@@ -189,7 +189,7 @@ test('a refresh that fails or that the seller has not seen changes nothing', asy
 
   await moveCost({ 备注: '长'.repeat(7_000_000) });
   const large = await refresh();
-  await assert.rejects(refresh({ token: large.token, confirm_source: true }), /来源表超过20MB/);
+  await assert.rejects(refresh({ token: large.token, confirm_source: true }), /来源表超过 20 MB/);
 });
 
 test('the SKUs of a single SPU keep their reviewed texts and get a price from its costs', async t => {

@@ -170,7 +170,7 @@ test('a product starts from a source table, with a plan for its images as soon a
     origin_product_id: designed.id,
     origin_plan_id: designed.preparation.active_image_plan_id,
   };
-  await assert.rejects(start({ ...origin, request_id: 'q4' }), /需要商品主图/);
+  await assert.rejects(start({ ...origin, request_id: 'q4' }), /要有主照片/);
   const copied = await start({ ...origin, request_id: 'q4', attachments: main });
   assert.deepEqual(outcome(copied).images, outcome(designed).images);
   assert.equal(copied.preparation.image_plan_origin?.origin_product_id, designed.id);
@@ -213,7 +213,7 @@ test('SKUs that a source table doesn’t tell apart are left to the seller, and 
   const sku = { source_specification_name: '1个装', suggested_price: 19.9 };
   const table = JSON.stringify(testTable([sku, sku]));
   writeFileSync(source_path, table.padEnd(1024 * 1024 + 1));
-  await assert.rejects(service.startPlan({ source_path, name: '保温杯' }), /来源快照超过1MB/);
+  await assert.rejects(service.startPlan({ source_path, name: '保温杯' }), /来源表读不了/);
   assert.deepEqual(await service.list(), []);
   writeFileSync(source_path, table);
   const { id, form, preparation } = (await service.startPlan({ source_path, name: '保温杯' })) as ProductView;
@@ -269,7 +269,7 @@ test('a client can start a product, but never names a file of this computer', as
     await assert.rejects(route('POST', 'product-plans', { ...body, ...named }), /只能在软件里选择/);
   const data = Buffer.from('x').toString('base64');
   const renamed = { ...body, template_file: { name: '模板.json', data } };
-  await assert.rejects(route('POST', 'product-plans', renamed), /只能是xlsx文件/);
+  await assert.rejects(route('POST', 'product-plans', renamed), /只能是 .xlsx 文件/);
   assert.deepEqual(await service.list(), []);
   const { id, preparation } = await route<ProductView>('POST', 'product-plans', body);
   assert.deepEqual(preparation.operation_plan?.image_draft?.images, []);

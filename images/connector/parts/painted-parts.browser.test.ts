@@ -39,7 +39,7 @@ test('a model paints what surrounds a product, and the product comes from its ph
   const { id: plan_id, approval_digest } = done;
   const again = { id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' };
   await suites.run({ plan_id, approval_digest, rejected_slots: [again] });
-  assert.match(questions.at(-1)?.detail ?? '', /本机绘制 1 张\n模型另画 1 个场景，.*共 2至3 次/s);
+  assert.match(questions.at(-1)?.detail ?? '', /本机绘制 1 张\n模型另画 1 个场景，.*共 2 至 3 次/s);
   await suites.pause(plan_id);
   const paused = await suites.stopped(plan_id);
   assert.deepEqual([paused.state, paused.remaining], ['paused', 1]);

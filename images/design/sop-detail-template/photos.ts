@@ -9,7 +9,7 @@ export function primaryPhoto(sources: PlanningSource[] = []): PlanningSource {
   const general = candidates.filter(({ sku_ids = [] }) => sku_ids.length === 0);
   const photos = general.length > 0 ? general : candidates;
   if (!photos[0] || photos.length > 1)
-    throw new NeedsReviewError('请在图片素材中选定一张真实产品规划主图', 'primary_not_unique', {
+    throw new NeedsReviewError('主照片要正好一张，请在“基础资料”设好', 'primary_not_unique', {
       count: photos.length,
     });
   return photos[0];
@@ -21,7 +21,7 @@ export function closeUpPhoto(sources: PlanningSource[] = []): PlanningSource {
   if (!photos[0] || photos.length > 1)
     throw needsReview(
       'detail_photo_not_unique',
-      photos[0] ? '产品细节图不止一张，请只保留要做特写的一张' : '请上传一张产品细节图',
+      photos[0] ? '细节照片不止一张，请只保留要做特写的一张' : '请添加一张细节照片',
       { count: photos.length },
     );
   return photos[0];

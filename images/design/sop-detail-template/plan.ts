@@ -26,7 +26,7 @@ export function buildDetailPlan(input: DetailPlanInput): DetailPlan {
   const { category = null, canvas_version = 1, sources } = input;
   const requested_types = Array.isArray(input.requested_types) ? [...new Set(input.requested_types)] : [];
   if (canvas_version !== 1 && canvas_version !== 2)
-    throw needsReview('canvas_version_invalid', '详情图尺寸版本无效，请重新生成详情规划');
+    throw needsReview('canvas_version_invalid', '这份详情图规划太旧，请重新选择详情图');
   const primary = primaryPhoto(sources);
 
   const items: ImageSlot[] = [];
@@ -114,7 +114,7 @@ export function textForDetail({
   fact_ids = [],
 }: SlotRecipe): Pick<ImageSlot, 'copy' | 'scene' | 'fact_ids'> {
   if (!detail_type || text?.title !== DETAIL_TITLES[detail_type] || !isFilled(text.body))
-    throw needsReview('text_invalid', '详情图的标题或正文不完整，请重新生成详情规划');
+    throw needsReview('text_invalid', '详情图上的文字不完整，请重新选择详情图');
   return {
     copy: `${text.title}\n${text.body}`,
     scene: detailScene(detail_type),

@@ -52,7 +52,7 @@ export function detailText(type: DetailType, data: DetailData): DetailText {
   const ids = facts.map(({ id }) => id);
   const doubled = ids.find((id, index) => ids.indexOf(id) < index);
   if (doubled !== undefined)
-    throw needsReview('fact_id_not_unique', '有两条商品事实编号相同，请删除其中一条', { fact_id: doubled });
+    throw needsReview('fact_id_not_unique', '有两条商品事实重复，请移除其中一条', { fact_id: doubled });
   return TEXTS[type]({ ...data, facts });
 }
 
@@ -93,11 +93,11 @@ function fieldFact(facts: ImageFact[], field: string): ImageFact | undefined {
 }
 
 function tooLong(what: string): NeedsReviewError {
-  return needsReview('text_too_long', `${what}超过${LONGEST_TEXT}字，图上放不下，请写短一些`);
+  return needsReview('text_too_long', `${what}超过 ${LONGEST_TEXT} 字，图上放不下，请写短一些`);
 }
 
 function missingFact(field: string): NeedsReviewError {
-  return needsReview('missing_confirmed_field', `请在商品资料中填写并确认“${field}”`, { field });
+  return needsReview('missing_confirmed_field', `请在“商品事实”里填写并确认“${field}”`, { field });
 }
 
 function sellingPointsText(
@@ -128,14 +128,14 @@ function closeUpText(facts: ImageFact[]): DetailText {
       'detail_fact_not_unique',
       fact
         ? '已确认的商品细节不止一条，请只保留要做特写的一条'
-        : `请确认一条商品细节（最多${LONGEST_TEXT}字），并选择拍到它的细节图`,
+        : `请确认一条商品细节（最多 ${LONGEST_TEXT} 字），并选择拍到它的细节照片`,
       { count: fact ? others.length + 1 : 0 },
     );
   return { body: lineOf(fact), fact_ids: [fact.id], structured: fact.structured };
 }
 
 function specificationsText(skus: DraftSku[] = []): DetailText {
-  if (skus.length === 0) throw needsReview('skus_missing', '还没有SKU，请先添加规格');
+  if (skus.length === 0) throw needsReview('skus_missing', '还没有SKU，请先添加SKU');
   const rows = skus.map((sku): DetailRow => {
     const specification = factText(sku.source_specification);
     const unit = factText(sku.source_unit);
@@ -143,13 +143,13 @@ function specificationsText(skus: DraftSku[] = []): DetailText {
     if (!fitsTemplate(specification) || unit === '' || unit.length > LONGEST_UNIT || !isQuantity(quantity))
       throw needsReview(
         'sku_row_invalid',
-        `请为每个SKU填写规格、数量（整数）和单位（最多${LONGEST_UNIT}个字）`,
+        `请为每个SKU填写规格、数量（整数）和单位（最多 ${LONGEST_UNIT} 个字）`,
         { sku_id: sku.id },
       );
     return { sku_id: sku.id, specification, quantity, unit };
   });
   if (new Set(rows.map(({ sku_id }) => sku_id)).size < rows.length)
-    throw needsReview('sku_id_not_unique', '有两个SKU编号相同，请删除其中一个');
+    throw needsReview('sku_id_not_unique', '有两个SKU重复，请删除其中一个');
   const lines = rows.map(({ specification, quantity, unit }) => `${specification} ${quantity}${unit}`);
   return { body: lines.join('\n'), fact_ids: [], structured: { rows } };
 }
@@ -165,7 +165,7 @@ function stepsText(facts: ImageFact[]): DetailText {
   if (steps.length === 0 || steps.length > MOST_STEPS || !steps.every(fitsTemplate))
     throw needsReview(
       'steps_invalid',
-      `使用步骤请每行写一步，最多${MOST_STEPS}步，每步不超过${LONGEST_TEXT}字`,
+      `使用步骤请每行写一步，最多 ${MOST_STEPS} 步，每步不超过 ${LONGEST_TEXT} 字`,
       { fact_id: fact.id },
     );
   return { body: steps.join('\n'), fact_ids: [fact.id] };

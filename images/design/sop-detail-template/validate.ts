@@ -25,8 +25,8 @@ export function validateDetail(item: ImageSlot, context: DetailContext): true {
     ({ asset_id, role, planning_primary }) =>
       asset_id === recipe?.primary_asset_id && (role === 'product_primary' || planning_primary),
   );
-  if (!recipe || !type) throw needsReview('recipe_invalid', '认不出这张图的类型，请重新生成详情规划');
-  if (!primary) throw needsReview('primary_missing', '这张图用的商品主图已不在素材里，请重新生成详情规划');
+  if (!recipe || !type) throw needsReview('recipe_invalid', '认不出这张详情图的种类，请重新选择详情图');
+  if (!primary) throw needsReview('primary_missing', '这张图照着的主照片已经删除，请重新选择详情图');
 
   const legacy = type === 'D4' && recipe.version === 1 && context.allow_legacy_d4;
   const data = type === 'D2' ? { ...context, selling_points: recipe.selected_points } : context;
@@ -35,7 +35,7 @@ export function validateDetail(item: ImageSlot, context: DetailContext): true {
     legacy ? legacyCloseUp(data, primary.asset_id, canvas) : recipeFor(type, data, primary.asset_id, canvas),
   );
   const changed = COMPARED.find(({ part }) => canonicalJson(part(item)) !== canonicalJson(part(current)));
-  if (changed) throw needsReview(changed.reason, `${changed.message}，请重新生成详情规划`);
+  if (changed) throw needsReview(changed.reason, `${changed.message}，请重新选择详情图`);
   return true;
 }
 
@@ -43,7 +43,7 @@ export function validateDetail(item: ImageSlot, context: DetailContext): true {
 const COMPARED: { reason: string; message: string; part: (image: ImageSlot) => unknown }[] = [
   {
     reason: 'reference_binding',
-    message: '这张图用的照片已变化',
+    message: '这张图用的照片有改动',
     part: ({ reference_ids, recipe }) => [
       reference_ids,
       recipe?.detail_asset_id,
@@ -57,7 +57,7 @@ const COMPARED: { reason: string; message: string; part: (image: ImageSlot) => u
   },
   {
     reason: 'structured_binding',
-    message: '规格、细节或卖点的依据已变化',
+    message: '规格、细节或卖点的依据有改动',
     part: ({ recipe }) => [recipe?.structured, recipe?.selected_points],
   },
   {

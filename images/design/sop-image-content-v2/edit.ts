@@ -20,7 +20,7 @@ export function rebindStyles(
   references: StyleReferences,
   sources: SourceImage[],
 ): ContentBundle {
-  if (bundle.image_content_version !== 2) throw refuse('历史图片方案不支持新参考图分域，请重新生成图片规划');
+  if (bundle.image_content_version !== 2) throw refuse('历史图片方案不支持新参考图分域，请重新规划图片');
   const style_references = styleReferences(references, sources);
   const earlier = Object.values(bundle.style_references).flatMap(({ asset_ids }) => asset_ids);
   const images = bundle.images.map((image): ImageSlot => {
@@ -45,7 +45,7 @@ export function edit(bundle: ContentBundle, change: ContentChange, context: Evid
     !Array.isArray(replacements) ||
     new Set(replacements.map(({ id }) => id)).size < replacements.length
   )
-    throw refuse('新图片主题修改结构无效，请刷新后重试');
+    throw refuse('新图片主题修改结构无效，请重新打开这个商品，再试一次');
   const images = [...bundle.images];
   for (const replacement of replacements) {
     const index = images.findIndex(({ id }) => id === replacement.id);
@@ -83,7 +83,7 @@ function reordered(images: ImageSlot[], order: string[]): ImageSlot[] {
     new Set(order).size !== movable.length ||
     order.length !== movable.length
   )
-    throw refuse('图片顺序与当前计划不一致，请刷新后重试');
+    throw refuse('图片顺序与当前计划不一致，请重新打开这个商品，再试一次');
   const next = groups.map(belongs => wanted.filter(belongs));
   return numbered(images.map(image => next[groups.findIndex(belongs => belongs(image))]?.shift() ?? image));
 }

@@ -1,5 +1,6 @@
 import { canonicalJson } from '../../../contract/canonical-json.ts';
 import type { ImageSlot, PlanningSource, StyleReferences } from '../../../contract/image-suite.ts';
+import { SKU_PHOTO } from '../../../contract/phrases.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 /** A SKU's image follows the one photo of the SKU. */
@@ -15,7 +16,7 @@ export function skuImage(image: ImageSlot, sources: PlanningSource[], styles: St
   const reference_ids = [...new Set([...own, ...added, ...style_ref_ids])];
   const planned: ImageSlot = { ...rest, style_ref_ids, reference_ids };
   if (chosen.length + added.length === 1) return planned;
-  const needs_processing = `${image.copy || '这个SKU'}：请选一张真实主体图`;
+  const needs_processing = `${image.copy || 'SKU图'}：请选一张${SKU_PHOTO}`;
   return { ...planned, needs_input: true, needs_processing };
 }
 
@@ -29,9 +30,7 @@ export function checkSkuImage(image: ImageSlot, sources: PlanningSource[], style
     canonicalJson([image.style_ref_ids, references]) !== canonicalJson([styles, styles]) ||
     (photos.length !== 1 && !image.needs_input)
   )
-    throw refuse(
-      `SKU图片参考图未绑定同规格真实主体及SKU分域：“${image.copy}”。SKU图片须使用本规格的一张真实主体图，请重新选择`,
-    );
+    throw refuse(`SKU图“${image.copy}”没有照着${SKU_PHOTO}，请重新选择`);
 }
 
 /** The photos that show the SKU of this image. */

@@ -31,7 +31,7 @@ function domainReferences(chosen: unknown, label: string, styles: ReadonlySet<un
     hasOtherKeys(domain, ['asset_ids', 'primary_asset_id']) ||
     !Array.isArray(domain.asset_ids)
   )
-    throw refuse(`参考图记录结构无效，请重新选择：${label}`);
+    throw refuse(`风格参考没有保存，请重新选择：${label}`);
   const asset_ids: string[] = domain.asset_ids;
   if (new Set(asset_ids).size < asset_ids.length || !asset_ids.every(id => styles.has(id)))
     throw refuse(`参考图必须来自本次已确认风格素材：${label}`);

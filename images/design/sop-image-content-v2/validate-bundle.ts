@@ -16,7 +16,7 @@ export function validateBundle(bundle: ContentBundle, context: EvidenceData): tr
     !image_support ||
     detail_plan?.content_version !== 2
   )
-    throw refuse('新图片计划版本结构无效，请重新生成图片规划');
+    throw refuse('新图片计划版本结构无效，请重新规划图片');
   const { skus = [], sources = [] } = context;
   const styles = styleReferences(bundle.style_references, sources);
   const details = images.filter(isTypedDetail);
@@ -32,7 +32,7 @@ export function validateBundle(bundle: ContentBundle, context: EvidenceData): tr
     contentOf(detail_plan.items) !== contentOf(details) ||
     repeated(images.map(({ id }) => id)) !== undefined
   )
-    throw refuse('图片规划需要更新：图片数量与商品规格或图片清单不一致，请重新生成图片规划');
+    throw refuse('图片规划需要更新：图片数量和现在的SKU对不上，请重新规划图片');
   refuseRepeated(designed);
 
   for (const image of designed) validateSlot(image, { ...context, style_references: styles });

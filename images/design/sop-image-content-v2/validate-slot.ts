@@ -43,7 +43,7 @@ const CHANGES: [fields: (keyof SlotRecipe)[], reason: string][] = [
 export function validateSlot(slot: ImageSlot, context: SlotContext): true {
   const { recipe } = slot;
   const type = recipe && contentType(recipe);
-  if (!recipe?.text || !type) throw refuse('图片规划需要更新：认不出这张图的主题，请重新生成图片规划');
+  if (!recipe?.text || !type) throw refuse('图片规划需要更新：认不出这张图的主题，请重新规划图片');
   if (!Array.isArray(recipe.evidence)) throw refuse(outdated('图片事实证据结构无效', recipe));
   if (recipe.detail_region && !isRegion(recipe.detail_region))
     throw refuse(outdated('真实细节区域无效', recipe));
@@ -65,7 +65,7 @@ export function validateSlot(slot: ImageSlot, context: SlotContext): true {
 
 /** The image workbench leads to the plan by the words "图片规划需要更新". */
 function outdated(reason: string, { text }: SlotRecipe): string {
-  return `${reason}：“${text?.body}”。图片规划需要更新，请重新生成图片规划`;
+  return `${reason}：“${text?.body}”。图片规划需要更新，请重新规划图片`;
 }
 
 function currentContent(type: ContentType, recipe: SlotRecipe, context: EvidenceData): Content {

@@ -45,12 +45,12 @@ export function resolveCountContract({ skus = [], contract, source }: CountReque
   const promised = contract?.final_delivery ?? { main: MAIN, detail: DETAIL, sku: skus.length, total: NaN };
   const [main, detail] = [Number(promised.main), Number(promised.detail)];
   if (![main, detail].every(count => isCount(count, 1) && count <= MOST))
-    throw refuse(`图片数量有误：主图和详情图各要1至${MOST}张`);
+    throw refuse(`图片数量有误：主图和详情图各要 1 至 ${MOST} 张`);
 
   const sku_policy = contract?.sku_policy ?? FOLLOWS_SKUS;
   const changed = sku_policy === FOLLOWS_SKUS && Number(promised.sku) !== skus.length;
   if (changed && !follows)
-    throw refuse(`图片规划按${promised.sku}个SKU制定，商品现在有${skus.length}个SKU，请重新生成规划`);
+    throw refuse(`图片规划是按 ${promised.sku} 个SKU做的，现在有 ${skus.length} 个。请重新规划图片`);
   const sku = changed ? skus.length : Number(promised.sku);
   const total = main + detail + sku;
   if (!isCount(sku, 0) || (contract?.final_delivery && !changed && Number(promised.total) !== total))
@@ -72,7 +72,7 @@ export function validateCounts(
   images: Pick<ImageInProduction, 'kind' | 'scene_card' | 'scene_cards'>[],
   label = '图片规划',
 ): ImageCounts {
-  if (!contract?.final_delivery) throw refuse(`${label}没有约定图片数量，请重新生成规划`);
+  if (!contract?.final_delivery) throw refuse(`${label}不完整，请重新规划图片`);
   if (!Array.isArray(images) || !images.every(image => Object.hasOwn(COUNTED, image?.kind)))
     throw refuse(`${label}里有不属于主图、详情图或SKU图的图片`);
   if (images.some(image => image.scene_card || image.scene_cards))

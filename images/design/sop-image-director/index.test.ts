@@ -359,7 +359,12 @@ test('a SKU image needs one photo that shows this SKU', () => {
     images.map(({ recipe }) => recipe?.primary_asset_id),
     ['a', null, null, 'a'],
   );
-  const reasons = [/^$/, /^蓝：有2张照片可作真实主体图/, /^绿：缺少本规格的真实主体图/, /^红：和另一个规格/];
+  const reasons = [
+    /^$/,
+    /^蓝：有 2 张照片都可以作这个SKU的照片/,
+    /^绿：还没有这个SKU的照片/,
+    /^红：和另一个规格/,
+  ];
   for (const [index, reason] of reasons.entries())
     assert.match(images[index]?.needs_processing ?? '', reason);
 
@@ -387,14 +392,14 @@ test('a design holds only for the product that it was made for', () => {
   });
   const cases: [ImageInProduction, DirectorInput, RegExp][] = [
     [{ ...slot, image_system_version: undefined }, input, /V2图片计划版本不一致/],
-    [{ ...slot, scene_cards: [] }, input, /制作方式/],
+    [{ ...slot, scene_cards: [] }, input, /图片规划太旧/],
     [{ ...slot, role_label: '别的' }, input, /设计不完整/],
-    [{ ...slot, copy: '别的' }, input, /文案与设计不一致/],
+    [{ ...slot, copy: '别的' }, input, /文字和设计不一致/],
     [{ ...slot, width: 800 }, input, /V2构图比例与图片尺寸不一致/],
     [slot, { ...input, sources: [] }, /V2缺少当前真实商品主锚点/],
-    [{ ...slot, reference_ids: ['main', 'gone'] }, input, /照片已不在/],
-    [slot, changed({ value: 'PVC' }), /事实已变化/],
-    [slot, changed({ status: 'pending' }), /事实已变化/],
+    [{ ...slot, reference_ids: ['main', 'gone'] }, input, /照片已经删除/],
+    [slot, changed({ value: 'PVC' }), /事实有改动/],
+    [slot, changed({ status: 'pending' }), /事实有改动/],
     [
       {
         ...slot,
@@ -403,8 +408,8 @@ test('a design holds only for the product that it was made for', () => {
       input,
       /V2冻结设计被改变，请按当前事实自动重新规划/,
     ],
-    [skuSlot, { ...input, skus: [sku('s2', '3米')] }, /不属于当前商品的SKU/],
-    [skuSlot, { ...input, skus: [sku('s1', '5米')] }, /当前规格不一致/],
+    [skuSlot, { ...input, skus: [sku('s2', '3米')] }, /SKU已经删除/],
+    [skuSlot, { ...input, skus: [sku('s1', '5米')] }, /现在的规格不一致/],
     [
       skuSlot,
       { ...input, sources: input.sources?.map(({ sku_ids, ...source }) => source) },
@@ -472,7 +477,7 @@ test('a count contract follows the SKUs only when it says so', () => {
   assert.equal(resolveCountContract({ skus, source: { kind: 'other' } }), null);
 
   const one = skus.slice(1);
-  assert.throws(() => resolveCountContract({ skus: one, contract: made }), /2个SKU.*1个SKU/);
+  assert.throws(() => resolveCountContract({ skus: one, contract: made }), /2 个SKU.*1 个/);
   const following = resolveCountContract({ skus: one, contract: made, source: { current_sku: true } });
   assert.deepEqual(following?.final_delivery, { main: 10, detail: 13, sku: 1, total: 24 });
   assert.notEqual(following?.source.digest, made.source.digest);

@@ -71,7 +71,7 @@ function tableRows(role: ImageRole, fact: ImageFact): string[] {
 export function flaw(role: ImageRole, lines: string[]): string | undefined {
   const unread = lines.find(line => !isReadable(role, line));
   if (unread) return whyUnreadable(role, '文案', unread);
-  return fitsImage(lines.join('')) ? undefined : `图上文字共超过${MOST_TEXT}字，买家看不清，请减少几行`;
+  return fitsImage(lines.join('')) ? undefined : `图上的文字超过 ${MOST_TEXT} 字，买家看不清，请减少几行`;
 }
 
 export function whyUnreadable(role: ImageRole, source: string, text: string): string {
@@ -79,7 +79,7 @@ export function whyUnreadable(role: ImageRole, source: string, text: string): st
   const word = forbiddenWordIn(text);
   if (word) return `${source}里有“${word}”，广告法不允许写在图上，请换一种说法`;
   const start = [...text].slice(0, 10).join('');
-  return `${source}“${start}…”太长，图上看不清，请拆成${longestFor(role)}字以内的短句`;
+  return `${source}“${start}…”太长，图上看不清，请拆成 ${longestFor(role)} 字以内的短句`;
 }
 
 function longestFor(role: ImageRole): number {

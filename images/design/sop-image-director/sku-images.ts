@@ -2,6 +2,7 @@ import type { DraftSku } from '../../../contract/drafts.ts';
 import { skuImageText } from '../../../contract/fact-texts.ts';
 import { forbiddenWordIn } from '../../../contract/forbidden-words.ts';
 import type { PlanningSource } from '../../../contract/image-suite.ts';
+import { SKU_PHOTO } from '../../../contract/phrases.ts';
 import { message } from './messages.ts';
 import { fitsImage } from './readable-lines.ts';
 import { addSlot, type Suite } from './slot.ts';
@@ -32,10 +33,9 @@ export function addSkuImages(suite: Suite, skus: DraftSku[]): void {
   }
 }
 
-/** The image workbench knows an image without a photo by the words "真实主体图". */
 function flawOf(text: string, photos: number, isTaken: boolean): string | undefined {
-  if (photos === 0) return '缺少本规格的真实主体图；请为这个规格选一张已有的照片，或上传一张';
-  if (photos > 1) return `有${photos}张照片可作真实主体图；请只让一张关联到该SKU`;
+  if (photos === 0) return `还没有${SKU_PHOTO}；请选一张，或上传一张`;
+  if (photos > 1) return `有 ${photos} 张照片都可以作${SKU_PHOTO}；请只选一张`;
   if (text === '') return '还没有规格文字；请先填写这个SKU的规格';
   const word = forbiddenWordIn(text);
   if (word) return `广告法不允许把“${word}”写在图上；请修改这个SKU的规格`;

@@ -42,9 +42,9 @@ export function validateBundle(bundle: DesignedSuite, context: DesignContext): t
     !Array.isArray(images) ||
     images.length === 0
   )
-    throw refuse(`V2图片规划不完整，${AGAIN}`);
+    throw refuse(`图片规划不完整。${AGAIN}`);
   if (new Set(images.map(slot => slot?.id)).size < images.length)
-    throw refuse(`V2图片规划里有重复的图片，${AGAIN}`);
+    throw refuse(`图片规划里有重复的图片。${AGAIN}`);
   const check = slotCheck(context);
   for (const slot of images) check(slot);
   if (count_contract) validateCounts(count_contract, images, 'V2图片规划');
@@ -85,9 +85,9 @@ function slotCheck({
       slot.detail_visual ||
       recipe.visual
     )
-      throw refuse(`V2图片的制作方式不受支持，${AGAIN}`);
-    if (design?.version === 3 && !isComplete(slot, design)) throw refuse(`V2图片设计不完整，${AGAIN}`);
-    if (!design || !hasItsTexts(slot, design)) throw refuse(`V2图片文案与设计不一致，${AGAIN}`);
+      throw refuse(`图片规划太旧。${AGAIN}`);
+    if (design?.version === 3 && !isComplete(slot, design)) throw refuse(`图片的设计不完整。${AGAIN}`);
+    if (!design || !hasItsTexts(slot, design)) throw refuse(`图上的文字和设计不一致。${AGAIN}`);
     const ratio = design.aspect_ratio;
     if (!width || !height || ratio?.width !== width || ratio.height !== height)
       throw refuse('V2构图比例与图片尺寸不一致');
@@ -95,13 +95,12 @@ function slotCheck({
     if (!anchor || (anchor.planning_primary !== true && anchor.role !== 'product_primary'))
       throw refuse('V2缺少当前真实商品主锚点');
     if (!Array.isArray(slot.reference_ids) || !slot.reference_ids.every(id => photos.has(id)))
-      throw refuse(`V2图片引用的照片已不在商品素材中，${AGAIN}`);
+      throw refuse(`图片用的照片已经删除。${AGAIN}`);
     const isCurrent = (evidence: ImageDesign['evidence_binding'][number]) => {
       const fact = confirmed.get(evidence?.fact_id);
       return fact !== undefined && digestOf(fact) === evidenceDigest(evidence);
     };
-    if (!(design.evidence_binding ?? []).every(isCurrent))
-      throw refuse(`V2图片依据的商品事实已变化，${AGAIN}`);
+    if (!(design.evidence_binding ?? []).every(isCurrent)) throw refuse(`图片依据的商品事实有改动。${AGAIN}`);
     if (recipe.design_digest !== canonicalDigest(design)) throw refuse(`V2冻结设计被改变，${AGAIN}`);
     if (slot.kind === 'sku') checkSku(slot, skus, photos);
   };
@@ -173,10 +172,10 @@ function checkSku(
   photos: Map<string, PlanningSource>,
 ): void {
   const sku = skus.find(({ id }) => id === sku_ids?.[0]);
-  if (!sku || sku_ids.length !== 1) throw refuse(`V2 SKU图不属于当前商品的SKU，${AGAIN}`);
+  if (!sku || sku_ids.length !== 1) throw refuse(`有SKU图的SKU已经删除。${AGAIN}`);
   // Images that were planned earlier have one of the other two, and some of them are paid for.
   if (![skuImageText(sku), skuValues(sku), sourceText(sku)].includes(copy))
-    throw refuse(`V2 SKU图的文字与当前规格不一致，${AGAIN}`);
+    throw refuse(`SKU图上的文字和现在的规格不一致。${AGAIN}`);
   if (needs_input) return;
   const photo = photos.get(recipe?.primary_asset_id ?? '');
   if (!photo || !skusIn(photo).includes(sku.id)) throw refuse('V2 SKU缺少本规格真实主体绑定');

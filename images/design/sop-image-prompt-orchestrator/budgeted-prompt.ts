@@ -97,9 +97,7 @@ function firstAttempt(context: PromptContext, most: number): FirstAttempt {
   const isTextless = !candidates.some(({ use }) => use === 'shown');
   const header = isPlace ? settingPrompt(context) : headerFor(context, identity, isTextless);
   if (chars(header) > most)
-    throw budgetRefusal(
-      '商品名称、规格或确认资料太长，超出图片渠道的字数上限。请精简后重试，或换一个图片渠道',
-    );
+    throw budgetRefusal('商品名称、规格或商品事实太长，这个图片渠道放不下。请写短一些，或换一个图片渠道');
 
   const { recommended_zh_chars, recommended_en_words } = capability.prompt_budget ?? {};
   const recommended = CHINESE.test(input.name) ? recommended_zh_chars : null;

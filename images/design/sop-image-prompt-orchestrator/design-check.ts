@@ -58,7 +58,7 @@ export function checkDesign(design: ImageDesign): void {
     [claims && !design.evidence_binding?.length, 'V1图片证据合同evidence_binding不能为空'],
   ];
   const fault = faults.find(([isFound]) => isFound);
-  if (fault) throw refuse(`${fault[1]}。请重新规划本图`);
+  if (fault) throw refuse(`${fault[1]}。请重新规划图片`);
 }
 
 function isUnknown(value: unknown): boolean {

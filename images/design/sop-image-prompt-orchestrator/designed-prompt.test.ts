@@ -127,7 +127,7 @@ test('an incomplete design is never paid for', () => {
   const { design } = slot.recipe ?? {};
   assert.ok(design);
   const faults: [change: object, message: RegExp][] = [
-    [{ framework: undefined }, /缺少完整的设计/],
+    [{ framework: undefined }, /设计不完整/],
     [{ role_label: null, visual_goal: undefined }, /缺少：role_label、visual_goal/],
     [{ pte: { ...design.pte, text: 'UNKNOWN ' } }, /缺少：pte.text/],
     [{ marketing_copy: [null] }, /文案字段无效：marketing_copy/],

@@ -83,7 +83,7 @@ export function designedPrompt(context: PromptContext, base?: PromptBundle): Pro
 
 function checkPlanned(planned: ImageDesign | undefined): asserts planned {
   if (!planned?.framework || !planned.visual_dna || !Array.isArray(planned.allowed_text_exact))
-    throw refuse('图片缺少完整的设计，请重新规划本图');
+    throw refuse('图片的设计不完整，请重新规划图片');
   if (planned.version === 3) checkDesign(planned);
 }
 
@@ -91,8 +91,7 @@ function checkPhotos({ slot, bindings }: PromptContext): void {
   const anchors = bindings.anchor_asset_ids;
   if (anchors.length === 0) throw refuse('V2图片缺少真实商品锚点，请先为本图选一张商品照片');
   const primary = slot.recipe?.planning_primary_asset_id;
-  if (primary && !anchors.includes(primary))
-    throw refuse('本图没有使用全商品主锚点照片，请重新选择素材后再规划');
+  if (primary && !anchors.includes(primary)) throw refuse('这张图没有照着主照片，请重新规划图片');
 }
 
 function repairText(changes: string[], target: string): string {

@@ -353,9 +353,9 @@ export default async function drawDetail(
     const [longest = ''] = list.map(({ text }) => text).toSorted((a, b) => b.length - a.length);
     const what =
       longest.length > 60
-        ? `“${longest.slice(0, 12)}…”有${longest.length}字`
-        : `“${title}”有${list.length}行`;
-    const advice = rows ? '请缩短规格文字，或从图片规划中删除这张图' : '请写短一些';
+        ? `“${longest.slice(0, 12)}…”有 ${longest.length} 字`
+        : `“${title}”有 ${list.length} 行`;
+    const advice = rows ? '请把规格文字写短，或从图片规划里删除这张图' : '请写短一些';
     const least = Math.round(style.subject_ratio.min * 100);
     return isProductLarge && least > 25
       ? refusal('product_too_large', `店铺风格要求商品占图片的${least}%以上，文字放不下，请调小这个比例`)

@@ -146,7 +146,7 @@ test('a preview stands until there are 20 newer ones, or another brief', async t
   for (let newer = 0; newer < 19; newer += 1) await answer({ action: 'preview', ...brief });
   assert.ok((await answer(shown)).prompt);
   await answer({ action: 'preview', ...brief });
-  await assert.rejects(answer(shown), /请重新预览/);
+  await assert.rejects(answer(shown), /请重新生成/);
 });
 
 test('a file that is too large or empty is named, and none is added', async t => {

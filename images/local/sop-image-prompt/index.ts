@@ -58,7 +58,7 @@ interface Checked {
   materials: SourceFile[];
 }
 
-const WITH_FILES = '指令要和素材一起交给制作方：请导出文件夹，或保存文档和它旁边的资料文件夹。';
+const WITH_FILES = '指令要和素材一起交给做图的人，请点“导出资料包”或“导出文档”。';
 const WITHOUT_FILES = '当前没有实物或参考图片；此指令不代表已具备全部生图资料。';
 
 export function create(surroundings: InstructionSurroundings): ImageInstructions {
@@ -178,7 +178,7 @@ export function create(surroundings: InstructionSurroundings): ImageInstructions
   async function checked(request: Shown, step = '保存'): Promise<Checked> {
     const { id, token, mode, settings, local } = request;
     const preview = previews.get(token);
-    if (!preview || preview.job_id !== id) throw refuse('这次预览已失效，请重新预览');
+    if (!preview || preview.job_id !== id) throw refuse('这份指令已经过期，请重新生成');
     const job = await jobOf(id);
     if (job.local && local && !isTyped(job, local)) throw refuse('独立资料已改变，请重新预览');
     const isSame =

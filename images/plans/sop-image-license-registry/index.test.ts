@@ -40,7 +40,7 @@ test('rights are kept revision by revision, and nobody overwrites what another o
   assert.equal((await save({ ...MODEL, model_version: '6', base_revision: 0 })).revision, 1);
 
   assert.deepEqual(await resolve(first), first);
-  await assert.rejects(resolve({ ...first, digest: same.digest }), /重新制作图片计划/);
+  await assert.rejects(resolve({ ...first, digest: same.digest }), /重新开始做图/);
 });
 
 test('rights that are called verified need their evidence', async t => {

@@ -50,7 +50,7 @@ async function resolve(file: string, binding: Binding): Promise<RightsSnapshot> 
       snapshot.revision === binding.revision &&
       modelOf(snapshot) === modelOf(binding),
   );
-  if (!found) throw new RightsError('找不到图片计划使用的授权登记，请重新制作图片计划', 'snapshot_not_found');
+  if (!found) throw new RightsError('找不到这些图片的授权登记，请重新开始做图', 'snapshot_not_found');
   return found;
 }
 
@@ -86,10 +86,10 @@ function modelOf({ profile_id, provider, service, model, model_version }: Rights
 function changedByHand(reason: string): RightsError {
   const message =
     '图片授权登记（runtime/image-rights.json）被改动过，不能使用。请恢复改动前的文件；' +
-    '没有备份时，把它移到别的文件夹，再重新登记授权并制作图片计划';
+    '没有备份时，把它移到别的文件夹，再重新开始做图';
   return new RightsError(message, reason);
 }
 
 function outdated(reason: string, details?: Payload): RightsError {
-  return new RightsError('图片授权登记已有更新，请刷新后重新保存', reason, details);
+  return new RightsError('图片授权登记在别处有改动，请重新打开这个商品，再保存一次', reason, details);
 }

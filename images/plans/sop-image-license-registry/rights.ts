@@ -54,7 +54,7 @@ const LONGEST_TEXT = 2000;
 /** The rights in a payload or a file. What nobody has entered is empty or not verified. */
 export function readRights(payload: Payload): ImageRights {
   if (Object.keys(payload).some(field => !Object.hasOwn(READERS, field)))
-    throw new RightsError('图片授权登记含有未知内容，请刷新后重新填写', 'snapshot_unknown_field');
+    throw new RightsError('图片授权登记没有保存，请重新打开这个商品，再填写一次', 'snapshot_unknown_field');
   const fields = Object.entries(READERS).map(([field, read]) => [field, read(payload[field], field)]);
   const rights: ImageRights = Object.fromEntries(fields);
   const { commercial_use_status: status, commercial_evidence, account_basis } = rights;

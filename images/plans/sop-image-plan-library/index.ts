@@ -147,7 +147,7 @@ export function saveAs(
 export function switchTo(product: PlannedProduct, image_plan_id: unknown): Saved {
   const { preparation } = product;
   const target = preparation.image_plans?.find(plan => plan.image_plan_id === image_plan_id);
-  if (!target) throw new Refusal('所选图片规划不存在，请刷新后重新选择', { code: 'image_plan_not_found' });
+  if (!target) throw new Refusal('所选图片规划已经删除，请重新选择', { code: 'image_plan_not_found' });
   const draft = preparation.operation_plan?.image_draft;
   if (draft) saveCurrent(product, draft);
   if (target === activePlan(preparation)) return saved(product, target, false);
@@ -164,7 +164,7 @@ export function createFrom(
 ): Saved {
   const { preparation } = product;
   if (!template.image_plan_id || template.template_capable !== true)
-    throw new Refusal('所选图片规划不能作为复用起点，请重新选择', { code: 'image_plan_template_invalid' });
+    throw new Refusal('这个图片规划不能沿用，请选择另一个', { code: 'image_plan_template_invalid' });
   const earlier = lookupOperation(preparation, request.operation_id);
   if (earlier) {
     if (earlier.origin_plan_id !== template.image_plan_id)

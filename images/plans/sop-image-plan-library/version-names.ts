@@ -34,14 +34,18 @@ export function planDescription(value: unknown = ''): string {
 /** The client's name for a request, by which a repeated one is found. */
 export function operationId(value: unknown): string {
   if (typeof value !== 'string' || !/^[-\w]{1,120}$/.test(value))
-    throw new Refusal('本次保存标识无效，请重新打开另存对话框', { code: 'image_plan_operation_invalid' });
+    throw new Refusal('图片规划没有保存，请关闭这个窗口，再另存一次', {
+      code: 'image_plan_operation_invalid',
+    });
   return value;
 }
 
 /** Only designed images can be asked for. Undefined when the version stays as it is. */
 export function systemVersion(value: unknown): 2 | undefined {
   if (value !== undefined && value !== 2)
-    throw new Refusal('图片规划版本无效，请刷新后重试', { code: 'image_plan_version_invalid' });
+    throw new Refusal('图片规划没有保存，请重新打开这个商品，再试一次', {
+      code: 'image_plan_version_invalid',
+    });
   return value;
 }
 

@@ -45,7 +45,7 @@ function skuConflicts({ images }: ImageDraft, followed: ImageDraft): RefreshFail
   if (followed.images.length > most && followed.images.length > images.length)
     return report(
       images.filter(({ kind }) => kind === 'sku'),
-      `加上新SKU的图片后共${followed.images.length}张，一个图片规划最多${most}张。请减少SKU`,
+      `加上新SKU的图片，共 ${followed.images.length} 张，一个图片规划最多 ${most} 张。请减少SKU`,
     );
   return report(
     images.filter(slot => isFinished(slot) && !followed.images.includes(slot)),

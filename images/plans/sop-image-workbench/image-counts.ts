@@ -34,7 +34,7 @@ export function deliveredContract({
 export function requireEachKind(draft: ImageDraft, { preparation }: PlannedProduct): void {
   const { main = 1, detail = 1 } = deliveredContract(draft)?.final_delivery ?? {};
   if ((main < 1 && !hasOneclickImages(preparation)) || detail < 1)
-    throw refuse('请至少保留一张主图和一张详情图，可以恢复已移除的图片');
+    throw refuse('请至少保留一张主图和一张详情图，可以恢复已删除的图片');
 }
 
 /** The contract as it is when these images aren't made. */

@@ -361,14 +361,14 @@ test('what is refused leaves the plan as it was', () => {
   const save = (patch: unknown) => () => run({ operation: 'save', patch });
   const select = (change: object) => save({ material_selection: { ...material_selection, ...change } });
   const cases: [() => unknown, RegExp][] = [
-    [save('text'), /修改内容无效/],
-    [save([]), /修改内容无效/],
-    [save({ images: [null] }), /修改内容无效/],
+    [save('text'), /图片规划没有保存/],
+    [save([]), /图片规划没有保存/],
+    [save({ images: [null] }), /图片规划没有保存/],
     [save({ images: images.slice(1) }), /槽位版本已变化/],
     [save({ images: [...images, images[0]] }), /槽位版本已变化/],
     [select({ asset_roles: { front: 'toString' } }), /素材用途映射无效/],
     [select({ primary_asset_id: 'style' }), /主锚点必须来自当前商品素材/],
-    [select({ sku_bindings: { s1: 'large' } }), /“large.png”属于其他SKU/],
+    [select({ sku_bindings: { s1: 'large' } }), /“large.png”是别的SKU的/],
     [
       save({
         reference_mode: 'reference',
@@ -376,11 +376,11 @@ test('what is refused leaves the plan as it was', () => {
       }),
       /主参考/,
     ],
-    [() => remove(({ kind }) => kind === 'sku'), /SKU图片不能移除/],
+    [() => remove(({ kind }) => kind === 'sku'), /每个SKU都要有一张图片/],
     [() => run({ operation: 'save', draft_revision: 7 }), /草稿版本已变化/],
-    [() => run({ operation: 'save', preparation_revision: null }), /商品资料已变化/],
+    [() => run({ operation: 'save', preparation_revision: null }), /商品资料刚刚有改动/],
     [() => run({ operation: 'refresh' }), /系统自动更新/],
-    [() => run({ operation: 'toString' }), /不支持/],
+    [() => run({ operation: 'toString' }), /这一步没有完成/],
   ];
   for (const [attempt, message] of cases) assert.throws(attempt, message);
   assert.deepEqual(plan(), stored);

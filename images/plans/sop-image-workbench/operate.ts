@@ -1,6 +1,7 @@
 import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
 import type { CountContract, ImageSlot } from '../../../contract/image-suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
+import { NOT_UNDERSTOOD } from '../../../contract/phrases.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -83,7 +84,7 @@ export function operate(product: PlannedProduct, request: DraftRequest, planning
       return { draft: promoted.image_draft ?? null, operation_plan: promoted };
     }
     default:
-      throw refuse('不支持的图片规划操作', 400);
+      throw refuse(NOT_UNDERSTOOD, 400);
   }
 }
 
@@ -106,9 +107,9 @@ function checkRevisions(product: PlannedProduct, request: DraftRequest, stored: 
   const { preparation, builder_revision } = product;
   const checks: [seen: unknown, current: number | undefined, message: string][] = [
     [stored ? request.draft_revision : undefined, stored?.revision, '图片草稿版本已变化，请重新读取'],
-    [request.preparation_revision, preparation.revision, '商品资料已变化，请重新读取'],
+    [request.preparation_revision, preparation.revision, '商品资料刚刚有改动，请重新打开这个商品，再试一次'],
     [request.plan_revision, preparation.operation_plan?.revision, '图片方案已变化，请重新读取'],
-    [request.revision, builder_revision, '商品草稿已变化，请重新读取'],
+    [request.revision, builder_revision, '商品资料刚刚有改动，请重新打开这个商品，再试一次'],
   ];
   for (const [seen, current = 0, message] of checks)
     if (seen !== undefined && Number(seen) !== current) throw refuse(message);

@@ -25,7 +25,7 @@ export function orderableImages<Plan extends Suite>(plan: Plan): Plan {
     const lacking = waiting.find(({ kind }) => kind === needed);
     if (lacking && !ready.some(({ kind }) => kind === needed))
       throw refuse(
-        `还没有可以制作的${KIND_NAMES[needed]}，请先补充资料：${lacking.needs_processing || '这张图片缺少真实素材'}`,
+        `还没有可以制作的${KIND_NAMES[needed]}，请先补充资料：${lacking.needs_processing || '这张图片缺少照片'}`,
       );
   }
   const made: Suite = {

@@ -26,7 +26,7 @@ export function checkPlanned({ material_selection, images }: ImageDraft): void {
 export function checkSeen(product: PlannedProduct, draft: ImageDraft): void {
   const { stale_slot_ids = [] } = markDraftStale(product, draft);
   if (stale_slot_ids.length === 0 && hasAllSkus(product, draft)) return;
-  if (isFinished(draft)) throw refuse('商品资料已变化，本版已冻结，请创建新的图片规划版本');
+  if (isFinished(draft)) throw refuse('商品资料有改动，请先点“创建新的图片规划版本”');
   // Reading the plan again doesn't help when an image can't be updated by itself.
   throw refuse(draft.refresh_failures?.[0]?.reason ?? OUTDATED);
 }
@@ -41,7 +41,7 @@ export function checkComplete(product: PlannedProduct, draft: ImageDraft): void 
   const waiting = waitingReason(due.images);
   if (waiting) throw refuse(waiting);
   if (!isDesigned && images.filter(slot => slot.image_type === 'standard_hero').length !== 2)
-    throw refuse('标准主图必须正好两张，请恢复已移除的标准主图');
+    throw refuse('标准主图要正好两张，请恢复已删除的标准主图');
   const lacking = due.images.find(slot => slot.needs_input)?.needs_input;
   if (lacking) throw refuse(lacking === true ? '请先补充该图片所需的真实素材' : lacking);
   if (due.images.some(slot => slot.needs_refresh)) throw refuse(OUTDATED);
@@ -57,7 +57,7 @@ export function checkComplete(product: PlannedProduct, draft: ImageDraft): void 
     const isShown = ({ reference_ids }: ImageSlot) =>
       mainPhotos.some(({ asset_id }) => reference_ids.includes(asset_id));
     if (!images.filter(isDrawnAlone).every(isShown))
-      throw refuse('标准主图只能用“真实主图”照片，请换一张照片，或把所选照片的用途改为“真实主图”');
+      throw refuse('标准主图要照着主照片做，请换一张照片，或把所选照片的用途改为“主照片”');
     validateContents(draft as ContentBundle, context);
   }
 }

@@ -23,7 +23,7 @@ interface FreshPlan extends Partial<Pick<DirectorBundle, 'visual_dna' | 'directo
   obstacle?: string;
 }
 
-const NO_SUCCESSOR = '该槽位无法按当前资料安全重建。请补充资料，或移除这张图片';
+const NO_SUCCESSOR = '该槽位无法按当前资料安全重建。请补充资料，或删除这张图片';
 
 /** Plans the images anew that need it. Those that can't be are reported with the reason, after the given `conflicts`. */
 export function renewImages(

@@ -9,7 +9,7 @@ import { refuse } from '../../../platform/refusal.ts';
 /** The draft with the seller's changes. Its images are planned with them later. */
 export function withEdits(draft: ImageDraft, edit: unknown): ImageDraft {
   if (edit === undefined || edit === null) return draft;
-  if (!isDraftEdit(edit)) throw refuse('图片规划的修改内容无效，请重新打开后再试', 400);
+  if (!isDraftEdit(edit)) throw refuse('图片规划没有保存，请重新打开这个商品，再试一次', 400);
   const {
     material_selection = draft.material_selection,
     style_references = draft.style_references,
@@ -46,7 +46,7 @@ function editedImages(
     });
   const removed = edited(deleted_images);
   if (removed.some(({ kind }) => kind === 'sku'))
-    throw refuse('SKU图片不能移除：每个SKU都要有一张图片。不再销售的规格，请在SKU列表中删除');
+    throw refuse('每个SKU都要有一张图片。不卖的SKU，请在SKU表格里移除');
   return { images: edited(images), deleted_images: removed };
 }
 

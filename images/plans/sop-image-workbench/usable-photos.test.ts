@@ -121,5 +121,5 @@ test('a plan finds the photos of its draft until one of them is another', () => 
     changed('front', { sha256: 'other' }),
     [testAttachment('front', 'product_primary')],
   ];
-  for (const photos of broken) assert.throws(() => resolve({ attachments: photos }), /重新确认图片规划/);
+  for (const photos of broken) assert.throws(() => resolve({ attachments: photos }), /重新规划图片/);
 });

@@ -37,7 +37,7 @@ export function sourcesSnapshot(sources: readonly BoundBefore[]): SourceBinding[
     }),
   );
   if (new Set(bindings.map(({ binding_id }) => binding_id)).size < bindings.length)
-    throw refuse('同一张商品图片出现了两次，请删除重复的图片后重试');
+    throw refuse('同一张照片出现了两次，请把其中一张的用途改为“不用这张”');
   return bindings;
 }
 
@@ -94,7 +94,7 @@ export function resolveDraftSources(
   const bound = bindings.map((binding): BoundBefore => {
     const photo = photos.find(({ asset_id }) => asset_id === binding.asset_id);
     if (!photo || !isSame(photo, binding, material_selection))
-      throw refuse(`图片“${binding.name}”已更换、删除或改了用途，请重新确认图片规划`);
+      throw refuse(`照片“${binding.name}”换过、删除了或改了用途，请重新规划图片`);
     return { ...photo, path: binding.path, binding_id: binding.binding_id };
   });
   return projectSources(bound, selection);

@@ -104,7 +104,7 @@ export function checkSettings(
   for (const domain of STYLE_DOMAINS) {
     const { asset_ids, primary_asset_id: primary } = style_references[domain];
     if (!asset_ids.every(id => photos.has(id))) throw refuse('图片分域引用了不存在的来源');
-    if (!asset_ids.every(isStyle)) throw refuse('风格参考图只能选用途为风格参考的图片');
+    if (!asset_ids.every(isStyle)) throw refuse('这里只能选用途为“风格参考”的照片');
     if (primary !== null && !asset_ids.includes(primary)) throw refuse('风格主参考必须来自当前域集合');
   }
   if (primary_asset_id !== null && !isUsable(primary_asset_id))
@@ -113,14 +113,14 @@ export function checkSettings(
     if (!photos.has(id) || (role !== null && !Object.hasOwn(ASSET_ROLES, role)))
       throw refuse('素材用途映射无效');
   if (![...auxiliary_asset_ids, ...detail_asset_ids, ...Object.values(sku_bindings)].every(isUsable))
-    throw refuse('角度图、细节图和SKU图必须来自当前商品素材，不能是风格参考图或不使用的图片');
+    throw refuse('这里只能用商品照片，不能用风格参考或不用的照片');
 
   const skus = new Set(skusOf(product).map(({ id }) => id));
   for (const [sku, id] of Object.entries(sku_bindings)) {
-    if (!skus.has(sku)) throw refuse('所选图片绑定的SKU已不存在，请重新读取');
+    if (!skus.has(sku)) throw refuse('这张照片的SKU已经删除，请重新打开这个商品');
     const photo = photos.get(id);
     if (photo?.sku_ids?.length && !photo.sku_ids.includes(sku))
-      throw refuse(`图片“${photo.name}”属于其他SKU，请为这个SKU选择它自己的图片`);
+      throw refuse(`照片“${photo.name}”是别的SKU的，请选这个SKU自己的照片`);
   }
 }
 
@@ -131,7 +131,7 @@ function checkImages(images: ImageSlot[], product: PlannedProduct): void {
   for (const slot of images) {
     const references = slot?.source_refs;
     if (!isFilled(slot?.id) || !Array.isArray(references) || !references.every(isReference))
-      throw refuse('图片草稿中有损坏的图片，请重新创建图片规划');
+      throw refuse('图片规划里有损坏的图片，请重新规划图片');
     if (slot.needs_refresh || isFinished(slot)) continue;
     if (references.some(({ kind, id, digest }) => kind === 'asset' && photos.get(id) !== digest))
       throw refuse('图片草稿来源绑定已变化');

@@ -1,4 +1,5 @@
 import type { ImageSlot } from '../../../contract/image-suite.ts';
+import { SKU_PHOTO } from '../../../contract/phrases.ts';
 
 const FINISHED = ['frozen', 'history', 'accepted', 'promoted'];
 
@@ -16,10 +17,10 @@ export function isFinished({
 export function waitingReason(images: ImageSlot[]): string | undefined {
   const [first, ...others] = images.flatMap(({ needs_processing }) => needs_processing || []);
   if (!first || others.length === 0) return first;
-  return `${first.replace(/。$/, '')}。还有${others.length}张图片缺少资料，可以在图片规划里一起补充，或移除这些图片`;
+  return `${first.replace(/。$/, '')}。还有 ${others.length} 张图片缺少资料，可以一起补充，或删除这些图片`;
 }
 
-/** A SKU's image needs a photo of that SKU. Designs and templates say so in these words. */
+/** A SKU's image needs a photo of that SKU. Designs and templates say so in these words, earlier ones in others. */
 export function lacksSkuPhoto({ kind, needs_processing = '' }: ImageSlot): boolean {
-  return kind === 'sku' && needs_processing.includes('真实主体图');
+  return kind === 'sku' && [SKU_PHOTO, '真实主体图'].some(words => needs_processing.includes(words));
 }

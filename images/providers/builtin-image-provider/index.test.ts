@@ -62,10 +62,10 @@ test('the built-in channel makes a limited number of images a day, and none whil
   const cases: [stored: unknown, provisioning: object, count: number, expected: number | RegExp][] = [
     [undefined, {}, 1, 1],
     [today(299), {}, 1, 300],
-    [today(300), {}, 1, /300张.*已用完/],
+    [today(300), {}, 1, /300 张.*已用完/],
     [{ day: '2026-03-06', reserved: 300 }, {}, 1, 1],
     [today(1), { daily_limit: 3 }, 2, 3],
-    [today(2), { daily_limit: 3 }, 2, /3张.*已用完/],
+    [today(2), { daily_limit: 3 }, 2, /3 张.*已用完/],
     [undefined, { daily_limit: 0 }, 1, /daily_limit/],
     [undefined, {}, 0, /数量无效/],
     [undefined, {}, 1.5, /数量无效/],

@@ -36,7 +36,7 @@ export async function readProvisioning(): Promise<Provisioning> {
   const fault = faultIn(supplied);
   if (!fault) return supplied as Provisioning;
   throw new ProviderError(
-    `系统内置渠道的密钥文件有误（${fault}），请修正后重试：${file}`,
+    `软件自带渠道的密钥文件有误（${fault}），请改好再试：${file}`,
     'BUILTIN_CHANNEL_UNAVAILABLE',
   );
 }

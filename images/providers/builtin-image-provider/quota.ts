@@ -42,7 +42,7 @@ export function reserveImages(state: string, count: number, dailyLimit: number):
     const reserved = today.reserved + count;
     if (reserved > dailyLimit)
       throw new ProviderError(
-        `系统内置图片渠道每天最多制作${dailyLimit}张，${QUOTA_USED_UP}，请明天再试。本次没有提交，不会扣费`,
+        `软件自带的图片渠道每天最多做 ${dailyLimit} 张，${QUOTA_USED_UP}，请明天再试。这次没有扣费`,
         'BUILTIN_QUOTA_EXCEEDED',
       );
     await replaceFile(file, JSON.stringify({ ...today, reserved }, null, 2));
@@ -65,7 +65,7 @@ async function readQuota(file: string): Promise<QuotaRecord | undefined> {
   });
   if (record === undefined || isQuota(record)) return record;
   throw new ProviderError(
-    `内置图片配额记录损坏，本次没有提交，不会扣费。请把这个文件移到别处，再试一次：${file}`,
+    `内置图片配额记录损坏，这次没有扣费。请把这个文件移到别处，再试一次：${file}`,
     'BUILTIN_ERROR',
   );
 }

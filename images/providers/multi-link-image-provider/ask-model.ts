@@ -23,7 +23,7 @@ export function isTextRequest({ profile_protocol }: Pick<RequestRecord, 'profile
 export async function askModel(question: TextRequest, engine: Engine): Promise<TextResult> {
   const { records } = engine;
   const { request_id } = question;
-  if (records.isGivenUp(request_id)) throw unusable('这次请求已经放弃，请重新提交');
+  if (records.isGivenUp(request_id)) throw unusable('这次请求已经放弃，请再试一次');
   const known = await records.read(request_id);
   const record = known && !isOpen(known) ? answered(question, known) : await send(question, engine);
   const { response = {}, provider_request_id = '' } = record;

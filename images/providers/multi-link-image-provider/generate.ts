@@ -120,7 +120,7 @@ export function withoutAnswer(
   return new ProviderError(
     query_only
       ? '原图片请求缓存没有provider任务证据，禁止提交'
-      : '这次请求已经提交过，但没有收到结果，结果未知；不自动重提',
+      : '结果未知：没有收到图片，可能已经扣费；不自动重提',
     'PROVIDER_OUTCOME_UNKNOWN',
   );
 }

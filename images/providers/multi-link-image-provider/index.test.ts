@@ -268,7 +268,7 @@ test('what is wrong before anything is sent costs nothing, and is told', async (
   const cases: [Partial<ImageRequest>, code: string, RegExp][] = [
     [from(outside), not, /^参考图路径不在受管目录$/],
     [from('photo.png'), not, /^参考图必须使用绝对受管路径$/],
-    [from(photo, '0'.repeat(64)), not, /参考图已改变/],
+    [from(photo, '0'.repeat(64)), not, /图片被改动或删除了/],
     [from(text, bytesDigest(readFileSync(text))), not, /损坏/],
     [{ references: [] }, not, /没有参考图/],
     [
@@ -276,7 +276,7 @@ test('what is wrong before anything is sent costs nothing, and is told', async (
       not,
       /超过provider上限/,
     ],
-    [{ prompt: ' ' }, not, /提示词/],
+    [{ prompt: ' ' }, not, /制作要求/],
     [{ request_id: '../one' }, not, /编号/],
     [{ request_id: 'one.' }, not, /编号/],
     [{ profile_id: 'elsewhere' }, channel, /不是官方/],

@@ -233,7 +233,7 @@ test('what is wrong before a task is submitted costs nothing, and the same reque
     service.next('storage', { status: 403 });
     await assert.rejects(open().generate(order), notSent(/请检查桶权限/));
     writeFileSync(path, 'another photo');
-    await assert.rejects(open().generate(order), notSent(/参考图已改变.*重新添加/));
+    await assert.rejects(open().generate(order), notSent(/图片被改动或删除了.*重新添加/));
     writeFileSync(path, photo);
     await channels.storeKey('own', 'seller-secret');
     await assert.rejects(open().generate(order), notSent(/^即梦密钥不完整.*重新填写$/));

@@ -72,12 +72,12 @@ async function reserve(
   builtinQuota: ReserveQuota | undefined,
 ): Promise<void> {
   if (!builtinQuota)
-    throw new ProviderError('内置渠道的每日额度无法核对，未提交请求', 'BUILTIN_QUOTA_REQUIRED');
+    throw new ProviderError('软件自带渠道今天的额度查不到，没有做图，也没有扣费', 'BUILTIN_QUOTA_REQUIRED');
   const answer = await builtinQuota({ profile: { ...profile }, request_id, plan_id, link_id, slot_id });
   const { allowed, message, code } = isRecord(answer) ? answer : { allowed: answer };
   if (allowed !== false) return;
   throw new ProviderError(
-    asText(message) || '内置渠道今天的额度不足，未提交请求',
+    asText(message) || '软件自带渠道今天的额度不够，没有做图，也没有扣费',
     (asText(code) || 'BUILTIN_QUOTA_REFUSED') as ProviderCode,
   );
 }

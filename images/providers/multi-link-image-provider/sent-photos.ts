@@ -79,7 +79,7 @@ export async function* sentCopies(
   // One after the other, because decoding needs much memory.
   for (const { asset_id, path, sha256 } of selected) {
     const bytes = await readUnchanged(managedPhoto(root, reference_paths[asset_id] || path), sha256);
-    if (!bytes) throw refuse('参考图已改变或已删除，未提交请求；请重新添加这张图片');
+    if (!bytes) throw refuse('图片被改动或删除了，没有扣费。请重新添加这张图片');
     yield await smallPng(await imageDecoder.decode(bytes, LARGEST));
   }
 }

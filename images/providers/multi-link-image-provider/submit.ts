@@ -38,9 +38,7 @@ export async function submit(
       throw unknownOutcome(reasonOf(cause), record, { cause });
     }
     const message =
-      cause instanceof ProviderError
-        ? cause.message
-        : `${OUT_OF_REACH}，没有提交请求，也没有扣费。请检查网络后再试`;
+      cause instanceof ProviderError ? cause.message : `${OUT_OF_REACH}，没有扣费。请检查网络，再试一次`;
     await records.keep({ ...record, state: 'not_sent', error: message });
     ended('failure', 'PROVIDER_NOT_SUBMITTED');
     throw new ProviderError(message, 'PROVIDER_NOT_SUBMITTED', { cause });

@@ -85,7 +85,7 @@ export async function queryTask(
   const signal = AbortSignal.timeout(TIME_LIMIT_MS);
   const response = await transport(url, { method: 'POST', ...request, redirect: 'error', signal }).catch(
     cause => {
-      throw new Error('即梦接口没有答复', { cause });
+      throw new Error('即梦没有答复', { cause });
     },
   );
   const reply = await readReply(response);

@@ -1,2 +1,1 @@
 export { LinkCard } from './card.tsx';
-export { useLinkReads } from './use-link-reads.ts';

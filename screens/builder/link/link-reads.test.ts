@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { message } from 'antd';
-import type { Draft } from '../../../contract/drafts.ts';
+import { type Draft, emptySku } from '../../../contract/drafts.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import { createLinkReads } from './link-reads.ts';
 
@@ -120,4 +120,28 @@ test('a product takes the place only of what the seller has seen and agreed to r
   await answer(filled);
   await Promise.all([filling, rejoined]);
   assert.deepEqual([edited.filled, reopened.filled, reads.state().d], [[filled], [filled], { text: LINK }]);
+});
+
+test('nobody is asked whether a product may fill a listing that is still empty', async () => {
+  let asked = 0;
+  const reads = createLinkReads(async () => {
+    asked += 1;
+    return false;
+  });
+  const form = { publish_date: '2027-02-14', store_ids: ['s1'], skus: [emptySku('a')] };
+  const shown = testDraft({ id: 'd', form });
+  reads.enter('d', LINK);
+  await reads.read('d', editorOf(shown));
+  await answer({ token: 't' });
+
+  sent = [];
+  // The seller has typed a title just before the click.
+  const typed = editorOf(testDraft({ id: 'd', form: { ...form, title: '折叠箱' } }));
+  await reads.fill(shown, typed);
+  assert.deepEqual([sent.length, typed.failures.length], [0, 1]);
+  void reads.fill(shown, editorOf(shown));
+  await settled();
+  assert.equal(sent[0]?.[0], 'builder.link_apply');
+  await answer(shown);
+  assert.equal(asked, 0);
 });

@@ -9,6 +9,7 @@ import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { same } from '../../kit/merge-changes.ts';
 import { SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
+import { isWithoutSkus } from '../bulk-skus.ts';
 import type { DraftEditor } from '../draft-editor/index.ts';
 import { isMadeByAI } from '../image-name.ts';
 import { listingImages } from '../image-tool/index.ts';
@@ -31,7 +32,7 @@ export interface LinkReads extends Followed<Readonly<Record<string, LinkRead>>> 
   enter(draft: string, text: string): void;
   /** Saves the open listing and reads the page of its link. Resolves as soon as the read has begun. */
   read(draft: string, editor: Pick<DraftEditor, 'runBuilderAction' | 'followStored'>): Promise<void>;
-  /** When the seller agrees, the product that was read takes the place of what they see of the listing. */
+  /** The product that was read takes the place of what the seller sees of the listing. They are asked, unless that is still empty. */
   fill(shown: Draft, editor: FilledEditor): Promise<void>;
   /** The seller has left the page while this listing was being filled, and has come back. It isn't edited meanwhile. */
   rejoin(draft: string, editor: FilledEditor): Promise<void>;
@@ -128,8 +129,12 @@ export function createLinkReads(ask: Ask): LinkReads {
     async fill(shown, editor) {
       const { preview } = readOf(shown.id);
       if (!preview) return;
-      if (!(await ask({ ...FILL, content: [FILL.content, ...aboutImages(shown)].join('\n') }))) return;
-      await editor.runBuilderAction(async ({ id, revision, assets }) => {
+      const isNew = isEmpty(shown) && !listingImages.isAwaited(shown.id);
+      const question = { ...FILL, content: [FILL.content, ...aboutImages(shown)].join('\n') };
+      if (!isNew && !(await ask(question))) return;
+      await editor.runBuilderAction(async open => {
+        const { id, revision, assets } = open;
+        if (isNew && !isEmpty(open)) throw new Error('商品刚刚有了新内容，填入会换掉它。请看过再填入');
         // It may be one that the seller has paid for.
         if (!same(assets, shown.assets))
           throw new Error('商品刚刚有了新图片，填入会换掉它。请看过图片再填入');
@@ -155,6 +160,15 @@ export function createLinkReads(ask: Ask): LinkReads {
       }
     },
   };
+}
+
+/** Whether the listing has nothing yet that another product would take the place of. */
+function isEmpty(draft: Draft): boolean {
+  const { form, assets } = draft;
+  const { title, description, brand, category1, spec1, spec2 } = form;
+  const texts = [title, description, brand, category1, spec1, spec2];
+  const lists = [assets, form.attributes ?? [], form.qualifications ?? []];
+  return !texts.some(Boolean) && lists.every(({ length }) => length === 0) && isWithoutSkus(draft);
 }
 
 /** What becomes of images that the seller may have paid for. */

@@ -9,7 +9,7 @@ import { RunButton } from '../../kit/actions/index.ts';
 interface Props {
   preview: BuilderLinkPreview;
   editable: boolean;
-  /** Asks the seller first. */
+  /** Asks first when something would be lost. */
   fill(): Promise<void>;
 }
 

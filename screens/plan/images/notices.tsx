@@ -4,8 +4,6 @@ import { OutcomeLine } from '../outcome-line.tsx';
 import type { Editor } from '../plan-editor/editor.ts';
 import { UnreadChannels } from '../unread-channels.tsx';
 import { SUITE_PLACE } from './edited-draft.ts';
-import { isOrderCurrent } from './production.ts';
-import { QualificationQuestion } from './qualification-question.tsx';
 
 /** What the last click has come to, and what has to be settled before the next one. */
 export function Notices({ editor }: { editor: Editor }) {
@@ -14,7 +12,6 @@ export function Notices({ editor }: { editor: Editor }) {
     <>
       <OutcomeInSight outcome={state.outcomes[SUITE_PLACE]} />
       <UnreadChannels channels={channels} />
-      {!isOrderCurrent(state) && <QualificationQuestion editor={editor} />}
     </>
   );
 }

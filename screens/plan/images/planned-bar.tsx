@@ -26,13 +26,13 @@ import { usePageState } from '../../kit/page-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { hasPlan } from '../generate-plan.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
-import { imageOrder, readImageChannels } from '../image-source.ts';
+import { imageOrder } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import { editedDraft, isHandedOver, lacksMethod, saveDraft } from './edited-draft.ts';
 import { type MadeImage, madeBefore } from './made-before.ts';
+import { openSet, readPayers } from './oneclick/open-sets.ts';
 import { SuiteMenu } from './planning/index.tsx';
 import { isOrderCurrent } from './production.ts';
-import { isQualificationOpen } from './qualification-question.tsx';
 import { startImages } from './start-images.ts';
 import { duringStep, STEPS, useStep } from './steps.ts';
 import { ImageStep, SuiteBar } from './suite-bar.tsx';
@@ -121,7 +121,7 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
         <ImageChannelDialog
           open={inDialog}
           onClose={() => openDialog(false)}
-          onSaved={() => void readImageChannels()}
+          onSaved={() => readPayers(openSet(product))}
         />
       </>
     );
@@ -188,11 +188,8 @@ function obstacleTo(editor: Editor, channel: Maker | undefined): string {
   // Only designed images don't need each other.
   if (!areDesigned(suite) && images.some(isWaiting)) return '有图片缺资料，请先补齐';
   if (!channel) return channels.failure ? '没能读到图片渠道' : '请先选择图片渠道';
-  if (!isOrderCurrent(state)) {
-    // The seller has to say this before images are ordered.
-    if (!categoryNames(job.form).every(Boolean)) return '请先选择完整的三级类目';
-    if (isQualificationOpen(editor)) return '请先回答这个类目是否需要资质';
-  }
+  // The seller has to say this before images are ordered.
+  if (!isOrderCurrent(state) && !categoryNames(job.form).every(Boolean)) return '请先选择完整的三级类目';
   return state.work ? '正在处理，请稍候' : '';
 }
 

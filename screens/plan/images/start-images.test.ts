@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { act } from 'react';
+import { type DraftForm, emptySku } from '../../../contract/drafts.ts';
 import { SIDECAR_ENDED } from '../../../contract/phrases.ts';
+import type { ProductData } from '../../../contract/preparation.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { createOpenProduct } from '../open-product/index.ts';
 import { SUITE_PLACE } from './edited-draft.ts';
@@ -12,6 +14,7 @@ interface Payload {
   profile_id?: string;
   confirmed_rule_hits?: string[];
   rejected_slots?: object[];
+  data?: ProductData;
 }
 
 /** What goes wrong with a step once: it isn't done, or it is done and the answer is lost. */
@@ -23,6 +26,8 @@ let count = 0;
 
 /** A product with one planned image, and the host as far as it orders and makes that. */
 async function open(...mishaps: Mishap[]) {
+  const data: ProductData = {};
+  const form: DraftForm = {};
   const id = `start-${count++}`;
   const done: string[] = [];
   const image = { id: 'i', kind: 'main', copy: '加厚', scene: '', reference_ids: [] };
@@ -33,8 +38,13 @@ async function open(...mishaps: Mishap[]) {
   let confirmed: string[] | undefined;
   let revision = 1;
   const view = () => ({
-    ...{ id, state: 'editing', revision: 1, form: {}, assets: [] },
-    preparation: { revision, requests, operation_plan: { revision: 1, image_draft: draft, ...plan } },
+    ...{ id, state: 'editing', revision: 1, form, assets: [] },
+    preparation: {
+      ...data,
+      revision,
+      requests,
+      operation_plan: { revision: 1, image_draft: draft, ...plan },
+    },
   });
   const steps: Record<string, (payload: Payload) => object> = {
     start({ confirmed_rule_hits, profile_id }) {
@@ -51,6 +61,7 @@ async function open(...mishaps: Mishap[]) {
   };
   const invoke = async (type: string, payload: Payload) => {
     const step = payload.operation ?? type.replace('sop.', '');
+    Object.assign(data, payload.data);
     const [, mishap] = mishaps[0]?.[0] === step ? (mishaps.shift() as Mishap) : [];
     if (mishap === 'refuse') throw new Error('现在不行');
     const answer = steps[step]?.(payload) ?? { ...view(), words_to_confirm: words };
@@ -66,6 +77,8 @@ async function open(...mishaps: Mishap[]) {
     done,
     steps,
     words,
+    data,
+    form,
     confirmed: () => confirmed,
     outcome: () => product.state().outcomes[SUITE_PLACE]?.kind,
   };
@@ -91,6 +104,25 @@ test('after an interruption, the next click goes on from where the images stand'
     assert.deepEqual(done, steps, mishap.join(' '));
     assert.equal(outcome(), undefined);
   }
+});
+
+test('what images are made for is settled before they are ordered, so that nothing makes them out of date later', async () => {
+  const { product, data, form, steps } = await open();
+  form.skus = [{ ...emptySku('s'), value1: '大号' }];
+  const source_unit = { value: '个', source: 'model', pending: true };
+  const sku_candidates = [{ ref_key: 's', source_quantity: 2, source_unit }];
+  data.options = { image_intake: { sku_candidates } } as never;
+  await product.read();
+  let ordered: ProductData = {};
+  const { start } = steps;
+  steps.start = payload => {
+    ordered = structuredClone(data);
+    return start?.(payload) ?? {};
+  };
+  await startImages(product, OWN);
+  assert.equal(ordered.options?.image_intake?.sku_candidates[0]?.confirmed, true);
+  // The store's own page decides this before the product is published.
+  assert.equal(ordered.qualification?.status, 'not_applicable');
 });
 
 test('a seller who has declined the costs can choose another channel', async () => {

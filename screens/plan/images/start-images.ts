@@ -13,6 +13,7 @@ import { imageOrder } from '../image-source.ts';
 import { placeOfWord } from '../image-words.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { failureOutcome } from '../open-product/outcomes.ts';
+import { finishBasics } from '../sections/basic/finish-basics.ts';
 import { DESIGNED, draftContent, SUITE_PLACE, saveDraft } from './edited-draft.ts';
 import { isOrderCurrent } from './production.ts';
 import { placeOf, takeStep } from './steps.ts';
@@ -63,6 +64,9 @@ export function tryOnceMore(
 async function orderImages(product: OpenProduct, channel: ChannelIdentity): Promise<string | undefined> {
   const { job } = product.state();
   if (job && isOrderCurrent(product.state()) && isOrderedFrom(channel, job)) return imageOrder(job)?.id;
+  // Taken over only later, it would change what the paid images were made for.
+  if (!(await finishBasics(product, SUITE_PLACE))) return undefined;
+  leaveCertificatesToStore(product);
   if (!(await saveDraft(product))) return undefined;
   const confirmed_rule_hits = await confirmWords(product);
   if (!confirmed_rule_hits) return undefined;
@@ -76,6 +80,19 @@ async function orderImages(product: OpenProduct, channel: ChannelIdentity): Prom
     { place: SUITE_PLACE, saves: ['image_draft'] },
   );
   return answer?.image_request_id;
+}
+
+/**
+ * No images are ordered before it is known whether the listing needs a certificate. But the store's own page decides that
+ * before the product is published, and when it can't be read, the seller is asked then.
+ */
+function leaveCertificatesToStore(product: OpenProduct): void {
+  const { qualification, platform_qualification: found } = product.state().job?.preparation ?? {};
+  const isKnown = qualification !== undefined && qualification.status !== 'unknown';
+  if (isKnown || found?.status === 'clear') return;
+  product.editData({
+    qualification: { status: 'not_applicable', source: '做图时还没有核对，上架前按店铺后台的要求确认' },
+  });
 }
 
 /** Images are made by the channel that was chosen when they were ordered, as it was then. */

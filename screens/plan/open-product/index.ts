@@ -363,6 +363,8 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     act,
     stopWork: () => stopWork(store),
     leaveWork() {
+      const { work } = facts();
+      if (work) change({ work: { ...work, stop: 'left' } });
       change({ work: null });
     },
     tell,

@@ -28,9 +28,9 @@ export interface LongWork {
   since: number;
   /**
    * Only a model can be asked to stop. When it has refused or doesn't stop, or when it isn't a model's work, it goes on all
-   * the same, and the seller need not wait for it.
+   * the same, and the seller need not wait for it. Once they don't any more, it is `left`, and no longer shown.
    */
-  stop?: 'asked' | 'refused' | 'impossible';
+  stop?: 'asked' | 'refused' | 'impossible' | 'left';
 }
 
 /** How the last action at a place on the page has ended. */

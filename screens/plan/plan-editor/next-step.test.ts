@@ -100,6 +100,13 @@ test('without a decision for one store, the main button leads to the listing bui
   const cases: [main: string, Case][] = [
     ['处理问题', { preparation: { product_plan_completion: noCategory } }],
     ['新建上架任务', { preparation: { product_plan_completion: noImages } }],
+    [
+      '下一步：商品图片',
+      {
+        plan: { ...byHand, proposed: { ...byHand.proposed, images: [{ id: 'i', kind: 'main' }] } },
+        preparation: { product_plan_completion: noImages },
+      },
+    ],
     // Its photos are its images.
     [
       '采用方案，去上架',

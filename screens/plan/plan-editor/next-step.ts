@@ -1,12 +1,15 @@
+import { isWaiting } from '../../../contract/image-suite.ts';
 import type { JobView } from '../../../contract/listing-jobs.ts';
+import { plannedImages } from '../../../contract/planned-images.ts';
 import { sellerText } from '../../../contract/seller-texts.ts';
 import { lacksTarget, usualTarget } from '../../builder/usual-target.ts';
 import type { PlanHandoff } from '../../kit/navigate.ts';
 import { planCompletion } from '../completion.ts';
 import { GENERATE, generatePlan, PLAN_PLACE } from '../generate-plan.ts';
+import { areMadeHere } from '../image-progress.ts';
 import { imageSource, policyFor } from '../image-source.ts';
-import { lacksMethod } from '../images/edited-draft.ts';
-import type { OpenProduct } from '../open-product/index.ts';
+import { areChosenInEditor, lacksMethod } from '../images/edited-draft.ts';
+import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { planSections, skuTextStep } from '../plan-sections.ts';
 import { automaticSteps, stepsAfterAdoption } from './automatic-steps.ts';
 import { type Editor, settled } from './editor.ts';
@@ -16,6 +19,8 @@ import { saveRowId, unsavedStep } from './unsaved.ts';
 /** Something that the seller can do next. */
 export interface Step {
   label: string;
+  /** It only opens the next page. */
+  isOnward?: boolean;
   take(): unknown;
 }
 
@@ -81,9 +86,22 @@ function listingSteps(editor: Editor): Steps {
   const take = () => adoptForListing(editor);
   if (facts.isAdopted && version?.freeze_mode === 'product_plan_only')
     return { hint: '商品在采用后有改动', main: { label: '重新采用', take } };
-  // Somebody else makes the images while the seller completes the listing.
   const isLater = imageSource(job) === 'made' && !planCompletion(job).canComplete;
-  return { hint, main: { label: isLater ? '新建上架任务' : '采用方案，去上架', take } };
+  if (!isLater) return { hint, main: { label: '采用方案，去上架', take } };
+  const withoutImages = { label: '新建上架任务', take };
+  // Somebody else makes the images while the seller completes the listing.
+  if (facts.isAdopted || !canMakeImages(job)) return { hint, main: withoutImages };
+  return {
+    hint: '先做图片，再去上架',
+    main: { label: '下一步：商品图片', isOnward: true, take: () => navigate('plan-images') },
+    second: withoutImages,
+  };
+}
+
+/** Whether the seller can have images made on their page. Those that were chosen in the plan editor are adopted first. */
+function canMakeImages(job: PlannedJob): boolean {
+  if (areChosenInEditor(job)) return false;
+  return areMadeHere(job) && Boolean(plannedImages(job).images?.some(image => !isWaiting(image)));
 }
 
 const INTERRUPTED = {
@@ -97,7 +115,10 @@ async function adoptForListing(opened: Editor): Promise<void> {
   const { product, job, facts } = editor;
   const unsaved = unsavedStep(editor);
   if (unsaved) return product.tell(PLAN_PLACE, { kind: 'warning', text: unsaved.hint });
-  const lacksUsual = ({ form }: typeof job) => !facts.record.adopted_version && lacksTarget(form);
+  const { adopted_version: version } = facts.record;
+  // Images can be ordered before the seller has seen the listing and its stores.
+  const wasListed = version !== undefined && version.freeze_mode !== 'image_only';
+  const lacksUsual = ({ form }: typeof job) => !wasListed && lacksTarget(form);
   if (lacksUsual(job)) {
     const usual = await usualTarget();
     // The seller may have chosen stores meanwhile.

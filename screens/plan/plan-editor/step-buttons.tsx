@@ -1,3 +1,4 @@
+import { ArrowRightOutlined } from '@ant-design/icons';
 import { useState } from 'react';
 import { RunButton } from '../../kit/actions/index.ts';
 import { untilLeft } from '../open-product/until-left.ts';
@@ -20,7 +21,8 @@ export function StepButtons({ editor, isAlone = false, isSecond = false, finishP
   const [taken, keep] = useState<Steps>();
   const steps = taken ?? nextSteps(editor);
   const { hint, main, second } = steps;
-  const button = ({ label, take }: Step) => ({
+  const button = ({ label, isOnward, take }: Step) => ({
+    ...(isOnward && { icon: <ArrowRightOutlined /> }),
     disabled: state.work !== null,
     disabledReason: '正在处理，请稍候',
     children: label,

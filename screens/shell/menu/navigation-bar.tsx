@@ -7,6 +7,8 @@ const MENU = NAV_ENTRIES.filter(entry => entry.key !== 'version');
 
 interface NavigationBarProps {
   page: PageKey;
+  /** The page that is still on show while this one is loading. */
+  shownPage: PageKey;
   navigate: Navigate;
 }
 
@@ -14,7 +16,7 @@ interface NavigationBarProps {
  * The menu of the pages. When the product plan is open, a second row shows its sections. The menu has plain elements,
  * because antd's own menu takes as long to draw as the rest of the first page.
  */
-export function NavigationBar({ page, navigate }: NavigationBarProps) {
+export function NavigationBar({ page, shownPage, navigate }: NavigationBarProps) {
   const onPlan = isPlanPage(page);
   return (
     <nav className="top-navigation" aria-label="主导航">
@@ -43,7 +45,8 @@ export function NavigationBar({ page, navigate }: NavigationBarProps) {
           );
         })}
       </ul>
-      {onPlan && (
+      {/* It comes and goes with the page, which would move otherwise. */}
+      {isPlanPage(shownPage) && (
         <ul className="nav-menu plan-sections" aria-label="商品方案">
           {PLAN_PAGES.map(key => (
             <li key={key} className={key === page ? 'nav-item nav-item-current' : 'nav-item'}>

@@ -47,7 +47,7 @@ test('what is wrong with a SKU stands in its cell', () => {
   const table = renderToStaticMarkup(
     <SkuRows {...{ offer, rows }} ticked={new Set()} toggle={() => {}} editable />,
   );
-  const marks = table.matchAll(/aria-label="(\S+)" aria-description="第\d个SKU，(\S+)"/g);
+  const marks = table.matchAll(/aria-label="(\S+)" aria-description="第 \d 个SKU，(\S+)"/g);
   assert.deepEqual(
     [...marks].map(([, field, mark]) => `${field} ${mark}`),
     ['规格二-0 重复', '售价-1 超出范围', '规格二-2 重复'],

@@ -90,7 +90,7 @@ test('the first fault of a plan is named', () => {
     [field({ selling_points: [{ text: '防水', fact_ids: ['gone'] }] }), /卖点“防水”没有已确认的商品事实/],
     [field({ selling_points: [{ text: '防水', fact_ids: [] }] }), /卖点“防水”没有已确认的商品事实/],
     [field({ images: [] }), /还没有图片/],
-    [({ images = [] }) => images.push(...Array(126 - images.length).fill(images[0])), /最多支持125张/],
+    [({ images = [] }) => images.push(...Array(126 - images.length).fill(images[0])), /最多支持 125 张/],
     [image(open, { id: 'main-1' }), /重复的图片/],
     [image(open, { id: 'a/b' }), /第 3 张图片的规划不完整/],
     [image(open, { fact_ids: ['gone'] }), /第 3 张图片用到了商品没有的已确认事实/],

@@ -40,7 +40,7 @@ export async function readFile(
   // The product has the facts of a known file already.
   const content = await readContent(file, isKnown ? [] : facts);
   if (!isKnown && held.length >= MOST_PRODUCT_FILES)
-    throw new UnusableFile(subject, `放不下了，每个商品最多${MOST_PRODUCT_FILES}个附件`);
+    throw new UnusableFile(subject, `放不下了，一个商品最多 ${MOST_PRODUCT_FILES} 个文件`);
   return { ...file, source_path, content };
 }
 

@@ -38,7 +38,7 @@ const ALL: AssetRole[] = [...VIEWS, 'product_primary', 'product_detail', 'style_
 const ROLES: Record<Place, [roles: AssetRole[], refusal: string]> = {
   global_primary: [['product_primary'], '商品主图用途无效'],
   sku_binding: [['product_primary'], '商品主图用途无效'],
-  auxiliary: [VIEWS, '辅助素材只能是正面、背面或侧面图'],
+  auxiliary: [VIEWS, '这里只能放正面、背面或侧面的照片'],
   detail: [['product_detail'], '详情素材用途无效'],
   slot_reference: [ALL, '素材用途无效'],
   style_assets: [['style_reference'], '风格素材不能绑定为商品素材'],
@@ -203,12 +203,13 @@ function placeOf({ kind, purpose }: Partial<PhotoTarget>): Place | undefined {
 
 function requireTarget(place: Place, target: Partial<PhotoTarget>, { form }: ProductDraft): void {
   const { kind, sku_id, domain, asset_id, replace_asset_id } = target;
-  if (place === 'sku_binding' && !form.skus.some(({ id }) => id === sku_id)) throw unchanged('目标SKU不存在');
+  if (place === 'sku_binding' && !form.skus.some(({ id }) => id === sku_id))
+    throw unchanged('这个SKU已经删除');
   if (place.startsWith('style_') && !(domain && Object.hasOwn(STYLE_ROLES, domain)))
     throw unchanged('风格素材域无效');
-  if (kind === 'material_item' && !isFilled(asset_id)) throw unchanged('请指定要替换的素材');
+  if (kind === 'material_item' && !isFilled(asset_id)) throw unchanged('请选择要替换的照片');
   if (replace_asset_id !== undefined && typeof replace_asset_id !== 'string')
-    throw unchanged('待替换素材编号无效');
+    throw unchanged('要替换的照片已经不在这里，请重新选择');
 }
 
 /** As far as it is changed here. The image plan checks the rest. */

@@ -29,7 +29,7 @@ export async function takePhotoPart(root: string, part: PhotoPart): Promise<Hand
   const folder = entryFolder(root, request_id);
   const bytes = uploadedBytes(part.data);
   if (!isKey(ref_key) || !bytes || !(offset >= 0)) throw refuse('图片没有传完整，请重新添加', 400);
-  if (offset + bytes.length > LARGEST_IMAGE) throw refuse(`图片超过${LARGEST_IMAGE_MB}MB，请换一张`, 400);
+  if (offset + bytes.length > LARGEST_IMAGE) throw refuse(`图片超过 ${LARGEST_IMAGE_MB} MB，请换一张`, 400);
   if (!cleared.has(root)) {
     cleared.add(root);
     await removeOld(join(root, ENTRIES), KEPT_MS);
@@ -66,7 +66,7 @@ export async function handedPhotoPath(root: string, request_id: string, sha256: 
   const folder = entryFolder(root, request_id);
   const names = await readdir(folder).catch(() => []);
   const name = names.find(name => parse(name).name === sha256);
-  if (!name) throw refuse('图片已不在软件里，请删除后重新添加', 400);
+  if (!name) throw refuse('这张照片已经不在软件里，请删除它，再添加一次', 400);
   return insideFolder(folder, name);
 }
 

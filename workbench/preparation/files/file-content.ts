@@ -41,9 +41,9 @@ function readRecord({ name, sha256, bytes }: NamedBytes, known: readonly Product
   try {
     const content = parseTable(bytes);
     if (isRecord(content) && isTable(content))
-      return { extension, snapshot: summary(content), status: '来源表已识别，请选择SPU并核对字段' };
+      return { extension, snapshot: summary(content), status: '来源表已读取，请选择商品' };
     const facts = isRecord(content) ? candidateFacts(content, `${name} #${sha256}`) : [];
-    if (facts.length === 0) throw refuse('内容不是来源表，也不是商品事实，请换一个文件');
+    if (facts.length === 0) throw refuse('这个文件里没有商品资料，请换一个文件');
     const long = facts.find(({ value }) => value.length > LONGEST_FACT);
     if (long) throw refuse(`“${long.field}”的内容过长，不能作为商品事实，请缩短后再添加`);
     requireFewFacts([...known, ...facts]);

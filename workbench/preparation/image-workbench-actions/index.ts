@@ -1,5 +1,6 @@
 import type { AnswerTo, ContentOf } from '../../../contract/commands/on-products.ts';
 import { asText } from '../../../contract/payload.ts';
+import { NOT_UNDERSTOOD } from '../../../contract/phrases.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { materialsOf } from '../files/plan-materials.ts';
 import { viewProduct } from '../product-view.ts';
@@ -26,7 +27,7 @@ export const workOnImages: Action<AnswerTo<'image_workbench'>> = async (services
   const name = asText(body.operation);
   const operations: Record<string, Action<Outcome>> = OPERATIONS;
   const operation = Object.hasOwn(operations, name) && operations[name];
-  if (!operation) throw refuse('不支持的图片规划操作', 400);
+  if (!operation) throw refuse(NOT_UNDERSTOOD, 400);
   const result = await operation(services, id, body);
   const job = services.jobs.get(id);
   requireProduct(job);

@@ -53,7 +53,7 @@ export const startProduction: Step<{ image_request_id: string }> = async (work, 
   const unsaved: Work = { ...work, persist: async () => {} };
   if (images && isFinished(images)) {
     if (work.body.profile_id !== plan?.adopted_version?.image_profile?.id)
-      throw refuse('这一版图片已选定其他图片渠道，更换渠道前请创建新的图片规划版本');
+      throw refuse('这些图片已经选定图片渠道。要换渠道，请先点“创建新的图片规划版本”');
     requireUnchanged(images, work.body.patch ?? work.body.draft, FROZEN);
   } else await adoptImages(unsaved, services);
   const { image_request_id } = await nextStep(unsaved, services, orderImages, {});
@@ -133,7 +133,7 @@ async function chosenProfile({ job, body }: Work, services: Services): Promise<I
   const { image_draft, adopted = {} } = job.preparation.operation_plan ?? {};
   const images = image_draft?.images.length ? image_draft : adopted;
   const profile = await channelFor(images, body.profile_id, services);
-  if (!profile) throw refuse('图片渠道不存在或缺少已保存的密钥，请先设置图片渠道');
+  if (!profile) throw refuse('这个图片渠道已经删除，或还没有密钥，请先设置图片渠道');
   capabilityFor(profile.protocol);
   return profile;
 }

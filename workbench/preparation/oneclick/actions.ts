@@ -121,7 +121,7 @@ async function acceptSet(work: Work, services: Services): Promise<SetAnswer & { 
 }
 
 function setIdentity(id: string, { id: named = id, job_id = id, set_id }: Payload): SetIdentity {
-  if (named !== id || job_id !== id) throw refuse('图片任务不属于当前商品，请重新打开商品');
+  if (named !== id || job_id !== id) throw refuse('这套图片不是这个商品的，请重新打开这个商品');
   if (set_id === undefined) return { job_id: id };
   if (typeof set_id !== 'string' || !SET_ID.test(set_id)) throw refuse('图片任务编号无效', 400);
   return { job_id: id, set_id };
@@ -137,7 +137,7 @@ interface Wanted {
 function completeWish(work: Work, services: Services): Wanted {
   const wanted = wishOf(work, services);
   const labels = wanted.missing.map(({ label }) => label);
-  if (labels.length > 0) throw refuse(`请先补全资料，再制作一键主图：${labels.join('、')}`);
+  if (labels.length > 0) throw refuse(`请先补齐资料，再做一键主图：${labels.join('、')}`);
   return wanted;
 }
 

@@ -74,7 +74,7 @@ async function beginExchange(
   const begun = begunExchange(preparation, draft);
   const before = begun ? normalizedDraft(begun.before) : draft;
   if (before.assets.length + selection.length > MOST_IMAGES)
-    throw refuse(`一个商品最多${MOST_IMAGES}张图片，请先在商品填写页减少图片`);
+    throw refuse(`一个商品最多 ${MOST_IMAGES} 张图片，请先在商品填写页减少图片`);
   const earlier = preparation.oneclick_main_pending?.selected ?? [];
   const selected = await copyForListing(root, set_id, selection, earlier);
   const exchange = { set_id, before, selected, replaced: replacedImages(preparation, selected, begun) };

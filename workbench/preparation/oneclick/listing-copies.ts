@@ -45,10 +45,10 @@ async function copyImage(
   { order, image_path, sha256 }: SelectedImage,
 ): Promise<ListedOneclickImage> {
   const bytes = (await isBelow(root, image_path)) && (await readUnchanged(image_path, sha256));
-  if (!bytes) throw refuse(`第${order}张图片的文件丢失或已变化，请不要这张，或重做这张图片`);
+  if (!bytes) throw refuse(`第 ${order} 张图片的文件被改动或删除了，请不要这张，或重做这张`);
   const picture = await nativeImage.decode(bytes);
   const { width, height } = picture;
-  if (width !== height) throw refuse(`第${order}张图片不是正方形，请重做这张图片`);
+  if (width !== height) throw refuse(`第 ${order} 张图片不是正方形，请重做这张`);
   const copy = await (await picture.resize({ width: SIDE, height: SIDE })).png();
   // A redone image gets a name of its own.
   const name = `一键主图-${String(order).padStart(2, '0')}-${sha256.slice(0, 8)}.png`;

@@ -36,10 +36,10 @@ export async function requirePricedSource(
 
 /** When these are settled only later, images that were paid for don't fit the product any more. */
 export function requireBasics({ preparation }: ProductJob, { form }: ProductDraft): void {
-  if (!categoryNames(form).every(isFilled)) throw refuse('请先选择完整的三级类目，再制作图片');
+  if (!categoryNames(form).every(isFilled)) throw refuse('请先选好三级类目，再开始做图');
   const isKnown = ['required', 'not_applicable'].includes(preparation.qualification.status ?? '');
   if (!isKnown && !currentQualification(preparation, form))
-    throw refuse('请先确认这个类目是否需要资质，再制作图片');
+    throw refuse('请先回答这个类目是否需要资质，再开始做图');
 }
 
 /** Images are paid for when they are made. So none is ordered from a plan that is older than the product. */
@@ -56,7 +56,7 @@ export function requireCurrentPlan(job: ProductJob, draft: ProductDraft): void {
   const images = plan.images.filter(({ kind }) => kind === 'sku');
   for (const sku of draft.form.skus) {
     if (!images.some(({ sku_ids }) => sku_ids.includes(sku.id)))
-      throw refuse(`图片计划还没有SKU“${skuLabel(sku)}”的图片，请先更新图片规划`);
+      throw refuse(`方案里还没有SKU“${skuLabel(sku)}”的图片，请重新采用方案，再开始做图`);
   }
 }
 

@@ -21,7 +21,7 @@ export const prepareListing: ActionStep<'listing_prepare'> = async (work, servic
   noteListing(job);
   const view = await viewProduct(services, job);
   const { listing_handoff: handoff } = view.preparation ?? {};
-  if (!handoff?.ready) throw refuse(handoff?.reason ?? '商品方案还不能用来填写商品');
+  if (!handoff?.ready) throw refuse(handoff?.reason ?? '方案还不能上架，请到“核对与采用”处理列出的问题');
   await persist();
   return view;
 };
@@ -41,14 +41,14 @@ export const orderImages: ActionStep<'image_prepare'> = async (work, services) =
   const { job, draft, persist } = work;
   const { plan, adopted } = planToFollow(job, draft);
   const { images = [], source_images = [] } = adopted;
-  if (images.length === 0) throw refuse('已采用的方案里没有图片，请先规划图片并重新采用');
+  if (images.length === 0) throw refuse('方案里还没有图片，请先到“商品图片”创建图片规划');
   const { adopted_version: version } = plan;
   if (version && planHash(adopted) !== version.plan_hash)
     throw refuse('图片规划与冻结版本不一致，请重新核对');
   const known = new Set(source_images.flatMap(({ id, asset_id }) => [id, asset_id]));
   const isMissing = images.some(({ reference_ids }) => reference_ids.some(id => !known.has(id)));
   if (source_images.length === 0 || isMissing)
-    throw refuse('图片规划使用的商品照片不完整，请先确认当前资料，再制作图片');
+    throw refuse('图片规划用的商品照片已经不在方案里，请重新采用方案，再开始做图');
   markConfirmed(services, job, draft, BY_ADOPTION);
   const { id } = await nextStep(work, services, openRequest, { module: 'images' });
   await persist();

@@ -142,9 +142,9 @@ test('a store that lacks a certificate is told which one', () => {
   assert.deepEqual([judge(seen).status, judge(seen).issues], ['clear', []]);
   for (const control of seen.qualification.controls) control.satisfied = false;
   assert.equal(judge(seen).status, 'blocked');
-  assert.match(judge(seen).issues.join(), /：店铺资质、goods\.qualification_images$/);
+  assert.match(judge(seen).issues.join(), /：店铺资质、资质图片。/);
   seen.qualification.controls[0].required = false;
-  assert.match(judge(seen).issues.join(), /：goods\.qualification_images$/);
+  assert.match(judge(seen).issues.join(), /：资质图片。/);
 });
 
 test('what was not seen completely, or elsewhere, never says that nothing is missing', () => {

@@ -37,16 +37,16 @@ export function platformQualificationObservation(
     items.every(isReadable) &&
     isDeepStrictEqual(items.map(({ control_id }) => control_id).sort(), CONTROLS);
   if (!trusted)
-    return { status: 'untrusted', items, rule_hash, issues: ['店铺的资质要求没有读取完整，请重新检查店铺'] };
+    return { status: 'untrusted', items, rule_hash, issues: ['没能读全店铺的资质要求，请重新核实店铺'] };
 
   const missing = items.filter(({ required, satisfied }) => required && !satisfied);
   if (missing.length === 0) return { status: 'clear', items, rule_hash, issues: [] };
-  const names = missing.map(({ label, control_id }) => label || control_id).join('、');
+  const names = missing.map(({ label }) => label || '资质图片').join('、');
   return {
     status: 'blocked',
     items,
     rule_hash,
-    issues: [`店铺缺少必需的资质，请在店铺后台补充后重新检查：${names}`],
+    issues: [`店铺还缺资质：${names}。请在店铺后台补齐，再重新核实店铺`],
   };
 }
 

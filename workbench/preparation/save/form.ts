@@ -12,7 +12,7 @@ export function readForm(sent: unknown, draft: ProductDraft): ProductDraft['form
     throw refuse(`SKU列表格式错误，或超过${MOST_SKUS}条`, 400);
   const ids = skus.map(({ id }) => id);
   if (!ids.every(id => typeof id === 'string' && id)) throw refuse('SKU身份不能为空', 400);
-  if (new Set(ids).size < ids.length) throw refuse('SKU身份重复，请刷新后重试', 400);
+  if (new Set(ids).size < ids.length) throw refuse('SKU没有保存，请重新打开这个商品，再试一次', 400);
 
   const stored = new Map<unknown, DraftSku>(draft.form.skus.map(sku => [sku.id, sku]));
   const form: DraftForm = {

@@ -117,7 +117,7 @@ async function applyRefresh(
   const [original = table, ...replaced] = versions;
   const others = attachments.filter(file => !replaced.includes(file));
   const bytes = Buffer.from(JSON.stringify(snapshot));
-  if (bytes.length > LARGEST_TABLE) throw refuse('来源表超过20MB，旧快照未更新');
+  if (bytes.length > LARGEST_TABLE) throw refuse('来源表超过 20 MB，旧快照未更新');
 
   const id = randomUUID();
   const from = original.id;

@@ -89,9 +89,9 @@ test('unusable input is refused before anything is sent', async () => {
 
   const rest: [object, RegExp][] = [
     [{ request_id: 'q.1' }, /本次商品请求标识无效/],
-    [{ skus: [{ ref_key: '第一行' }] }, /第1个SKU的标识无效/],
+    [{ skus: [{ ref_key: '第一行' }] }, /第 1 个SKU没有读到/],
     [{ skus: [{ source_quantity: '2' }] }, /SKU数量必须为正整数/],
-    [{ skus: [{ source_unit: '个'.repeat(17) }] }, /第1个SKU的单位无效/],
+    [{ skus: [{ source_unit: '个'.repeat(17) }] }, /第 1 个SKU的单位太长/],
     [{ skus: [{ ref_key: 'row-2' }, {}] }, /SKU ref_key必须唯一/],
   ];
   for (const [more, message] of rest) await assert.rejects(recognize([first], more), message);
@@ -169,7 +169,7 @@ test('one photo becomes the main one: the one that the seller has chosen, else t
       name,
     );
     assert.equal(
-      receipt.warnings.includes('没有识别出商品主图，请指定一张'),
+      receipt.warnings.includes('没有认出主照片，请把一张照片设为主照片'),
       !roles.includes('product_primary'),
       name,
     );
@@ -219,9 +219,9 @@ test('each value of a SKU says where it comes from', async () => {
   ]);
   assert.deepEqual(receipt.images[1]?.sku_ref_keys, ['s2']);
   assert.deepEqual(receipt.warnings, [
-    'SKU“500ml”没有对应的图片，请人工核对',
-    'SKU“c”没有对应的图片，请人工核对',
-    '存在不使用的图片，请核对用途',
+    'SKU“500ml”没有自己的照片，请核对',
+    'SKU“c”没有自己的照片，请核对',
+    '有照片没有用上，请核对用途',
   ]);
 
   const mixed = [...skus, { ref_key: 'd', source_unit: '盒' }];

@@ -85,7 +85,7 @@ function requireFewPhotos(sizes: number[], remedy: string): void {
   if (sizes.length === 0 || sizes.length > MOST_PHOTOS)
     throw refuse(`请添加 1 至 ${MOST_PHOTOS} 张图片${remedy}`, 400);
   if (sizes.reduce((sum, size) => sum + size, 0) > LARGEST_PHOTOS)
-    throw refuse(`全部图片合计不能超过${LARGEST_PHOTOS_MB}MB，请减少图片${remedy}`, 400);
+    throw refuse(`全部图片合计不能超过 ${LARGEST_PHOTOS_MB} MB，请减少图片${remedy}`, 400);
 }
 
 async function normalizeImage(image: unknown, index: number, remedy: string): Promise<CheckedPhoto> {
@@ -137,12 +137,12 @@ export function isRefKey(value: string): boolean {
 function normalizeSku(row: unknown, index: number): IntakeSku {
   const sku = isRecord(row) ? row : {};
   const ref_key = asText(sku.ref_key) || `row-${index + 1}`;
-  if (!isRefKey(ref_key)) throw refuse(`第${index + 1}个SKU的标识无效，请刷新后重试`, 400);
+  if (!isRefKey(ref_key)) throw refuse(`第 ${index + 1} 个SKU没有读到，请重新打开这个商品，再试一次`, 400);
   const source_quantity = sku.source_quantity ?? null;
   if (source_quantity !== null && !isQuantity(source_quantity)) throw refuse('SKU数量必须为正整数', 400);
   const unit = sku.source_unit ?? '';
   if (typeof unit !== 'string' || unit.trim().length > LONGEST_UNIT)
-    throw refuse(`第${index + 1}个SKU的单位无效，最多 ${LONGEST_UNIT} 个字`, 400);
+    throw refuse(`第 ${index + 1} 个SKU的单位太长，最多 ${LONGEST_UNIT} 个字`, 400);
   return {
     ref_key,
     id: asText(sku.id) || null,

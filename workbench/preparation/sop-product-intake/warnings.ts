@@ -17,11 +17,11 @@ export function warningsAbout(
   const unseen = skus.filter(sku => !images.some(image => shows(image, sku)));
   const warnings = [
     photos.some(({ metadata }) => metadata.is_blurry) && '存在模糊图片，请人工核对',
-    !has('product_primary') && '没有识别出商品主图，请指定一张',
+    !has('product_primary') && '没有认出主照片，请把一张照片设为主照片',
     images.some(({ dimensions }) => isSmallPhoto(dimensions)) && '存在分辨率偏小的图片，请人工核对',
-    ...unseen.map(sku => `SKU“${sku.source_specification || sku.ref_key}”没有对应的图片，请人工核对`),
-    new Set(images.map(({ sha256 }) => sha256)).size < images.length && '存在重复的图片，请人工核对',
-    has('unused') && '存在不使用的图片，请核对用途',
+    ...unseen.map(sku => `SKU“${sku.source_specification || sku.ref_key}”没有自己的照片，请核对`),
+    new Set(images.map(({ sha256 }) => sha256)).size < images.length && '有重复的图片，请核对',
+    has('unused') && '有照片没有用上，请核对用途',
     failed && '部分内容识别失败，请重新识别',
     textError,
   ];

@@ -64,7 +64,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     const open = withParts(slots).filter(({ asset, state }) => !asset && state === 'submitting').length;
     return (
       <SuiteBar
-        text={`${made}/${total} 张已完成 · ${paidText(plan)}${open > 0 ? `，另有 ${open} 次待核对` : ''}`}
+        text={`${made}/${total} 张已做好 · ${paidText(plan)}${open > 0 ? `，另有 ${open} 次待核对` : ''}`}
         hint="核对后可以继续，做好的图片不会再付费"
       />
     );

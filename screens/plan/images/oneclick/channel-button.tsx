@@ -2,8 +2,8 @@ import { KeyOutlined } from '@ant-design/icons';
 import { useState } from 'react';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, type ActionButtonProps } from '../../../kit/actions/index.ts';
-import { readImageChannels } from '../../image-source.ts';
 import type { OpenSet } from './open-set.ts';
+import { readPayers } from './open-sets.ts';
 
 /** Leads to the image channel that pays for the set. */
 export function ChannelButton({
@@ -20,7 +20,7 @@ export function ChannelButton({
         onClose={() => openDialog(false)}
         onSaved={() => {
           changed?.();
-          void Promise.all([own.read(), readImageChannels()]);
+          readPayers(own);
         }}
       />
     </>

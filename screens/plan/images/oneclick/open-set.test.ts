@@ -207,7 +207,7 @@ test('photos are recognised before the texts are written, and once more only whe
 
 test('the answer to a question settles exactly the calls that it has named', async () => {
   const calls = [{ attempt_id: 'a' }, { attempt_id: 'b' }];
-  const prompt = { title: '重发2个结果不明的请求？' };
+  const prompt = { title: '重发 2 个结果未知的请求？' };
   stored = { ...stored, recovery_check: { attempt_id: 'b', calls, prompt } as never };
   const set = await open();
   agreed = false;

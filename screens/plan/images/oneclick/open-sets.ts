@@ -2,6 +2,7 @@ import { useEffect, useSyncExternalStore } from 'react';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { ask } from '../../../kit/actions/index.ts';
 import { type Guarded, guardWindow } from '../../../kit/keep-window-open.ts';
+import { readImageChannels } from '../../image-source.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { openProduct } from '../../open-product/open-products.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
@@ -41,6 +42,11 @@ export function openSet({ id }: OpenProduct): OpenSet {
   if (opened.size === 0) guardWindow(typedTexts);
   opened.set(id, set);
   return set;
+}
+
+/** The seller has changed a channel. It can pay for the set as well as for the planned images. */
+export function readPayers(set: OpenSet): void {
+  void Promise.all([set.read(), readImageChannels()]);
 }
 
 export function useSet(set: OpenSet): SetState {

@@ -4,10 +4,10 @@ import { areAllDrawn, areDesigned } from '../../../../contract/drawn-images.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, ask, MenuButton, RunButton } from '../../../kit/actions/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
-import { readImageChannels } from '../../image-source.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { DESIGNED, draftContent, editedDraft, SUITE_PLACE } from '../edited-draft.ts';
+import { openSet, readPayers } from '../oneclick/open-sets.ts';
 import { SaveAsDialog } from './save-as-dialog.tsx';
 
 /** What is rarely done with planned images. */
@@ -46,7 +46,7 @@ export function SuiteMenu({ product }: { product: OpenProduct }) {
       <ImageChannelDialog
         open={dialog === 'channels'}
         onClose={() => open(null)}
-        onSaved={() => void readImageChannels()}
+        onSaved={() => readPayers(openSet(product))}
       />
     </>
   );

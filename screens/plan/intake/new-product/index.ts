@@ -15,6 +15,7 @@ import { fireWindowEvent, type PlanIntake } from '../../../kit/window-events.ts'
 import { generatePlan, hasPlan, PLAN_INSTRUCTION, PLAN_PLACE } from '../../generate-plan.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { openProduct } from '../../open-product/open-products.ts';
+import { firstPage } from '../../plan-sections.ts';
 import { isTable, sortFiles, templateRefusal } from '../brought-files.ts';
 import {
   createIntakePhotos,
@@ -320,6 +321,8 @@ export function createNewProduct(ask: Ask): NewProduct {
     remember(product);
     const { readFailure } = product.state();
     if (!readFailure && !isPlanned(product)) await generatePlan(product);
+    // The host tells what is missing only once it has the category. The page says why a save has failed.
+    await product.saveEdits().catch(() => {});
     if (isWanted()) change({ busy: null });
     else tellInPassing(product);
     if (!isPlanned(product)) return;
@@ -328,7 +331,8 @@ export function createNewProduct(ask: Ask): NewProduct {
     fireWindowEvent('plan-list-changed');
     if (!isWanted()) return;
     hide();
-    await navigate('plan-basic');
+    const { job } = product.state();
+    await navigate(job ? firstPage(job) : 'plan-basic');
   }
 
   /** The assistant can then name the product. When that fails, the seller misses nothing. */

@@ -17,7 +17,7 @@ export function lookFold(props: Props): Fold {
   const { receipt, writtenLook, confirmedLook } = props.state;
   const { appearance, relations } = lookOf(props.state);
   const isKnown = appearance !== '' || relations.length > 0;
-  const found = writtenLook ? '已修改' : isKnown ? '已从照片读出' : '没有读出';
+  const found = writtenLook ? '已修改' : isKnown ? '已按照片填写' : '没有读出';
   return {
     title: '商品外观与大小关系',
     note: receipt ? (confirmedLook === lookText(props.state) ? '已核对' : found) : undefined,

@@ -40,7 +40,7 @@ export function PhotoSection({ photos: intake, bring, skus, templatePhotos, disa
       {/* The same button before and after, so that it keeps the focus. */}
       <div className={isEmpty ? 'intake-box' : 'intake-head'}>
         <h3>商品照片{!isEmpty && <small> {`${photos.length}/${MOST_PHOTOS}`}</small>}</h3>
-        {isEmpty && <p>会自动认出主照片、细节和每个SKU的照片。</p>}
+        {isEmpty && <p>会自动安排每张照片的用途，可以再改。</p>}
         <FilesButton
           uiRole={isEmpty ? 'functional' : 'normal'}
           icon={<PlusOutlined />}

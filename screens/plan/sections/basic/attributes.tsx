@@ -55,9 +55,13 @@ export function Attributes({ product, state, job }: Props) {
   const known = useMemo(() => knownProperties(job), [job]);
   const originOf = useCallback(
     (attribute: DraftAttribute, definition?: AttributeDefinition) => {
-      if (isFromFact(job, attribute, definition)) return '来自商品事实';
+      const fact = known.find(({ name }) => name === attribute.name);
+      if (!fact) return undefined;
+      if (fact.value === attribute.value) return '来自商品事实';
+      // The marketplace takes only its own options, and the one that was meant is a guess.
+      if (isFromFact(job, attribute, definition)) return '按商品事实选的，不对请改';
       // Texts and images say what the fact says.
-      return known.some(({ name }) => name === attribute.name) ? '和商品事实不同' : undefined;
+      return '和商品事实不同';
     },
     [job, known],
   );

@@ -69,7 +69,7 @@ function confirmedSkus(rows: unknown, form: ProductDraft['form']): Map<string, C
   for (const row of asList(rows)) {
     if (!isRecord(row)) throw refuse('SKU确认项格式无效', 400);
     const [name, another] = [row.id, row.ref_key, row.source_template_row].map(asText).filter(Boolean);
-    if (!name || another) throw refuse('每个SKU确认项必须且只能用一种标识，请刷新后重试', 400);
+    if (!name || another) throw refuse('SKU没有确认，请重新打开这个商品，再试一次', 400);
     const id = ids.get(name);
     if (!id) throw refuse('SKU确认项身份不属于当前商品', 400);
     if (confirmed.has(id)) throw refuse('SKU确认项身份重复', 400);

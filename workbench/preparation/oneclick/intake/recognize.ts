@@ -54,7 +54,7 @@ async function begin(work: Work, services: Services): Promise<StoredIntake | Beg
   if (services.recognizing.has(source_digest)) throw refuse('图片正在识别，请等待完成后再打开');
   if (pending && !retry) throw refuse('上次识别结果未知，请刷新后人工确认或重新发起');
   const isUnsettled = stored?.receipt.billing.request_records.some(({ status }) => status === 'pending');
-  if (isUnsettled && !retry) throw refuse('上次识别的费用尚未结清，请核对后重新发起');
+  if (isUnsettled && !retry) throw refuse('上次识别的费用未结清，请重新识别');
   if (stored && !isUnsettled && !(stored.failed && retry)) return stored;
 
   const sent_id = asText(body.request_id).slice(0, LONGEST_ID);

@@ -52,7 +52,7 @@ export async function intakeInput(
   }));
   const skus = draft.form.skus.map(intakeSku);
   const sent = { request_id, images, skus, text: textAbout(preparation) };
-  const request = await normalizedInput(sent, '；不需要识别的图片可标为“不使用”');
+  const request = await normalizedInput(sent, '；不需要的照片，可以把用途改为“不用这张”');
   // A new name or another confirmed fact changes nothing about what the photos show.
   return { ...request, product: id, subject: id };
 }

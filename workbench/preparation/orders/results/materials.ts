@@ -161,7 +161,7 @@ async function readReviewed(image: Material, folder: string): Promise<Buffer<Arr
       throw refuse(`图片的实际尺寸与回执不一致：“${material_relative}”`);
     return bytes;
   }
-  const reason = width ? '图片类型或哈希不匹配' : '填写记录的图片已变化';
+  const reason = width ? '图片类型或哈希不匹配' : '商品图片被改动或删除了，请在商品填写页重新添加';
   throw refuse(`${reason}：“${material_relative}”`);
 }
 

@@ -14,6 +14,6 @@ export function withTitle({ draft, body }: Work): DraftForm {
 export function finalTitle(value: unknown): string {
   const title = typeof value === 'string' ? value.trim() : '';
   const length = [...title].length;
-  if (length !== TITLE_LENGTH) throw refuse(`标题必须正好${TITLE_LENGTH}个字，现在有${length}个`);
+  if (length !== TITLE_LENGTH) throw refuse(`标题要正好 ${TITLE_LENGTH} 个字，现在有 ${length} 个`);
   return title;
 }

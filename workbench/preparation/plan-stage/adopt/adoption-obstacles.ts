@@ -30,7 +30,7 @@ export function areImagesFinished({ record, product, plan }: Adoption): void {
     image_draft?.state === 'promoted' &&
     plan.image_draft_version_id === image_draft.version_id &&
     same(plan.images?.map(({ id }) => id).sort(), image_draft.images.map(({ id }) => id).sort());
-  if (!isFinished) throw refuse('图片规划已变化，请重新打开图片工作台，再开始制作');
+  if (!isFinished) throw refuse('图片规划刚刚有改动，请到“商品图片”看一下，再开始做图');
   validate(plan, product, { image_only: true });
 }
 
@@ -75,5 +75,5 @@ export function isEnoughForListing({ work: { job }, product: { form } }: Adoptio
 export function areWordsConfirmed({ work: { body }, hits }: Adoption): void {
   const confirmed = asList(body.confirmed_rule_hits);
   const open = blockingRuleHits(hits).filter(({ id }) => !confirmed.includes(id));
-  if (open.length > 0) throw refuse(`方案有${open.length}处违禁词还没有确认：${nameWords(open)}`);
+  if (open.length > 0) throw refuse(`还有 ${open.length} 处违禁词没有确认：${nameWords(open)}`);
 }

@@ -20,7 +20,7 @@ export async function takeOverPhotos({ work, record, product }: Adoption): Promi
   }
   const { sources } = product;
   if (!sources.some(({ role }) => role === 'product_primary'))
-    throw refuse('请先把一张商品图片设为主体图，再更新方案的图片素材');
+    throw refuse('还没有主照片。请在“基础资料”把一张照片设为主照片');
   freezePhotos(record, sources);
   record.revision += 1;
   record.source_images_refrozen_at = new Date().toISOString();

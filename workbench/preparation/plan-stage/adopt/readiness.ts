@@ -31,7 +31,7 @@ export async function isWholePlanReady(adoption: Adoption): Promise<void> {
   record.execution_ready_plan = { ...checked, plan_version_id: versionId(adoption), readiness };
   job.preparation.execution_readiness = rulesReadiness(adoption, stores);
   await persist();
-  requireNone(readiness.blocking_items, '方案还不能执行：');
+  requireNone(readiness.blocking_items, '方案还不能采用：');
 }
 
 /** The store, the category and the attributes. */
@@ -85,7 +85,7 @@ export async function channelFor(
 ): Promise<ImageProfile | undefined> {
   if (areAllDrawn(plan)) return (await channels.list()).find(({ id }) => id === profile_id);
   const profile = await channels.findUsable(profile_id);
-  if (profile && !suits(profile, plan)) throw refuse('所选图片渠道只能画场景和背景，请换一个做整张图片');
+  if (profile && !suits(profile, plan)) throw refuse('所选图片渠道只能画场景和背景，请换一个能做整张图片的');
   return profile;
 }
 

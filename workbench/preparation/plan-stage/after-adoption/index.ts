@@ -60,7 +60,8 @@ export function planToFollow(
   if (draft.state === 'editing') {
     if (plan.state === '对标模式已更改，待重新生成') throw refuse('对标模式已变化，请按当前选择重新生成');
     if (!isAdopted(plan)) throw refuse('先采用当前商品方案');
-    if (plan.image_anchor_reclassification) throw refuse('商品照片的说明有变化，请先确认当前资料，再继续');
+    if (plan.image_anchor_reclassification)
+      throw refuse('商品照片的用途在采用后有改动，请重新采用方案，再继续');
   }
   const checkImages = () => assertCurrent(plannedProduct(job, draft), adopted);
   if (draft.state === 'editing') checkImages();

@@ -34,7 +34,7 @@ export async function createTasks(work: Work, services: Services): Promise<void>
     );
     if (draft?.state !== 'ready') {
       if (!failure)
-        return note({ status: 'authorize_uncertain', reason: '授权后商品仍未就绪，请在商品填写页核对' });
+        return note({ status: 'authorize_uncertain', reason: '商品还没有加入上架列表，请在商品填写页核对' });
       await note({ status: 'authorize_failed', reason: messageOf(failure) });
       throw failure;
     }

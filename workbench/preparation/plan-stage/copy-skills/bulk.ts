@@ -44,7 +44,7 @@ export const copyBulk: ActionStep<'plan_copy_bulk'> = async (work, services) => 
       const source = operation === 'save' ? 'manual' : proposedBy(preparation, skill);
       return { skill, value: usableCopy(preparation, skill, values[skill]), source };
     });
-  const skipped = kept.map(skill => ({ skill, reason: '您已确定这项文案，未替换' }));
+  const skipped = kept.map(skill => ({ skill, reason: '你已选定这段文案，没有替换' }));
   const bulk = { operation, updated: copies.map(({ skill }) => skill), skipped };
   if (copies.length === 0) return { ...(await viewProduct(services, job, draft)), bulk };
 

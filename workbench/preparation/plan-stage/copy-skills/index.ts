@@ -1,5 +1,6 @@
 import type { AnswerTo } from '../../../../contract/commands/on-products.ts';
 import type { CopyInfo } from '../../../../contract/copy-skills.ts';
+import { NOT_UNDERSTOOD } from '../../../../contract/phrases.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { copyInfo } from '../../../plan/sop-product-plan/index.ts';
@@ -28,6 +29,6 @@ const OPERATIONS = new Map<string, Action<AnswerTo<'plan_copy_skill'>>>([
 
 export const copySkill: Action<AnswerTo<'plan_copy_skill'>> = async (services, id, body) => {
   const act = OPERATIONS.get(trimmed(body.operation) || 'generate');
-  if (!act) throw refuse('不支持这个文案操作，请刷新后重试', 400);
+  if (!act) throw refuse(NOT_UNDERSTOOD, 400);
   return act(services, id, body);
 };

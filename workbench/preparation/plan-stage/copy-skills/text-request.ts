@@ -1,5 +1,6 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import { COPY_SKILLS, type CopySkill } from '../../../../contract/copy-skills.ts';
+import { NOT_UNDERSTOOD } from '../../../../contract/phrases.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 
@@ -14,7 +15,7 @@ export interface Proposal {
 /** The text that a request is about. */
 export function skillOf({ skill }: Payload): CopySkill {
   const known = COPY_SKILLS.find(name => name === trimmed(skill));
-  if (!known) throw refuse('没有这类文案，请刷新后重试', 400);
+  if (!known) throw refuse(NOT_UNDERSTOOD, 400);
   return known;
 }
 

@@ -29,13 +29,14 @@ export function editDetailPlan(plan: ProductPlan, wish: unknown, product: Planne
     category: categoryNames(product.form).filter(isFilled),
     ...{ ...imageData(product), selling_points, image_system_version },
   };
-  if (wish !== null && !isRecord(wish)) throw refuse('详情图的要求有误，请刷新后重试', 400);
+  if (wish !== null && !isRecord(wish))
+    throw refuse('详情图的选择没有保存，请重新打开这个商品，再试一次', 400);
   const { items, ...wishes } = wish ?? {};
   const types = requestedTypes(wishes.requested_types);
   const mode = sceneMode(wishes.visual);
   const given = Array.isArray(items) && ({ ...wishes, items } as DetailPlan);
   const complete = given || buildTypedDetailPlan({ requested_types: types }, context);
-  if (!complete.items.every(isRecord)) throw refuse('详情图规划不完整，请重新生成图片方案');
+  if (!complete.items.every(isRecord)) throw refuse('详情图的选择没有保存，请重新打开这个商品，再试一次');
 
   const chosen = types ? onlyTypes(complete, types) : complete;
   const detail_plan: DetailPlan = { ...chosen, items: chosen.items.map(item => withMode(item, mode)) };
@@ -58,7 +59,7 @@ function sceneMode(visual: unknown): SceneMode | undefined {
   const wanted = isRecord(scene) && scene.mode;
   if (!wanted) return undefined;
   const mode = SCENE_MODES.find(known => known === wanted);
-  if (!mode) throw refuse('请选择使用场景图的背景由本机绘制，或由AI制作');
+  if (!mode) throw refuse('请选择使用场景图的背景怎样画：在本机绘制，或由AI画');
   return mode;
 }
 

@@ -17,7 +17,7 @@ export function editCopies(plan: ProductPlan, wish: unknown): ProductPlan {
     entriesOf(wish, '图片文案编号缺失或重复'),
     (image, { copy, fact_ids, ...entry }): ImageSlot => {
       if (!image || !hasOnly(entry, ['id']) || typeof copy !== 'string' || !Array.isArray(fact_ids))
-        throw refuse('图片文案的内容不完整，请刷新后重试');
+        throw refuse('图上的文字没有保存，请重新打开这个商品，再试一次');
       return { ...image, copy, fact_ids };
     },
   );
@@ -25,13 +25,13 @@ export function editCopies(plan: ProductPlan, wish: unknown): ProductPlan {
 
 /** Has main images drawn here: the product alone, or a marketing image with its cards. */
 export function editRecipes(plan: ProductPlan, wish: unknown, product: PlannedProduct): ProductPlan {
-  const entries = entriesOf(wish, '图片配方编号缺失或重复');
+  const entries = entriesOf(wish, '图片的画法没有保存，请重新打开这个商品，再试一次');
   return editImages(plan, entries, (image, entry, images) => {
     const { image_type } = entry;
     if (image && image_type === 'marketing_hero')
       return marketingHero(image, entry, { ...plan, images }, product);
     if (image && image_type === 'standard_hero') return standardHero(image, entry, product);
-    throw refuse('请选择方案里的主图，再选择标准主图或营销主图');
+    throw refuse('这张图片已经不在方案里，请重新打开这个商品，再试一次');
   });
 }
 
@@ -75,10 +75,9 @@ function standardHero(
   { id, image_type, recipe, reference_ids, ...others }: Payload,
   { sources }: PlannedProduct,
 ): ImageSlot {
-  if (!hasOnly(others, []) || !Array.isArray(reference_ids))
-    throw refuse('标准主图只能选择背景和一张真实产品照片');
+  if (!hasOnly(others, []) || !Array.isArray(reference_ids)) throw refuse('标准主图只能选背景和一张商品照片');
   if (image.kind !== 'main' || image.purpose === 'marketing') throw refuse('这张图片不能改为标准主图');
-  if (reference_ids.length !== 1) throw refuse('请为标准主图选择一张真实产品照片');
+  if (reference_ids.length !== 1) throw refuse('请为标准主图选一张商品照片');
   const hero: ImageSlot = {
     ...image,
     image_type: 'standard_hero',

@@ -69,8 +69,7 @@ export const setCopy: ActionStep<'plan_copy_set'> = async (work, services) => {
   if (wishes.length === 0) throw refuse('没有要修改的内容');
   const changesImages = wishes.some(key => IMAGE_EDITS.includes(key));
   // The plan takes its images from there, so a change made here would be lost.
-  if (changesImages && image_draft?.image_plan_id)
-    throw refuse('这个方案的图片在图片工作台里规划，请打开图片工作台修改');
+  if (changesImages && image_draft?.image_plan_id) throw refuse('这些图片在图片规划里修改，请到“商品图片”');
 
   const edits = Object.entries(EDITS).filter(([key]) => wishes.includes(key));
   const edited = changePlan(work, (plan, product) =>

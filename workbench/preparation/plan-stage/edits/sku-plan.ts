@@ -21,7 +21,7 @@ export const setSpecNames: ActionStep<'plan_spec_names_set'> = (work, services) 
   const proposed = changePlan(work, (plan, product): ProductPlan => {
     // A removed SKU may come back, so its texts and images stay in the plan.
     const { sku_plan } = withCurrentSkus(plan, product);
-    if (!sku_plan) throw refuse('方案还没有SKU规格，请先更新SKU规格方案');
+    if (!sku_plan) throw refuse('方案里还没有SKU规格，请先点“更新SKU规格方案”');
     return { ...plan, sku_plan: setNames(sku_plan, names, source as NameSource) };
   });
   const provenance = { source: 'product_plan.spec_names_set', generated_by: asText(source) };
@@ -71,7 +71,7 @@ function withSaleTexts(plan: SkuPlan, rows: unknown): SkuPlan {
   const combinations = plan.combinations.map((sku): SkuCombination => {
     const text = texts.get(sku.sku_id);
     if (typeof text !== 'string' || given.length !== plan.combinations.length)
-      throw refuse('销售内容与当前SKU不一致，请重新打开商品方案后再更新');
+      throw refuse('SKU刚刚有改动，请重新打开这个商品，再更新SKU规格方案');
     return { ...sku, sale_content: text.trim() };
   });
   return { ...plan, combinations };

@@ -20,10 +20,10 @@ export function checkProduct(work: Work, services: Services, request: Generation
   const { preparation } = job;
   const { scope } = request;
   if (draft.state !== 'editing')
-    throw refuse('商品记录已经创建，不能再换方案。需要新的方案时，请复制为新商品');
+    throw refuse('商品记录已经创建，不能再换方案。要新的方案，请在“商品填写”里复制为新商品');
   // Other programs create products, too, and add a source table later.
   if (!isStarted(preparation) && !currentMatrix(preparation))
-    throw refuse('这个商品还没有方案资料，请用商品资料新建商品方案');
+    throw refuse('这个商品没有可以用来写方案的资料，请点“录入新商品资料”重新录入');
   const previous = previousPlan(preparation);
   const images = preparation.operation_plan?.image_draft;
   const product = plannedProduct(job, draft);
@@ -54,5 +54,5 @@ export function checkProduct(work: Work, services: Services, request: Generation
   const fault = scope === 'sku_copy' && skuTextFault(work, services);
   if (fault) throw refuse(`${fault}。请先修改规格，再生成SKU文案`);
   if (scope === 'spec_names' && !sku_plan?.rule_evidence.complete)
-    throw refuse('平台规格类型还没有读全，请先读取平台规格类型，再生成规格名称');
+    throw refuse('平台规格类型还没有读全，请先点“读取平台规格类型”，再生成规格名称');
 }

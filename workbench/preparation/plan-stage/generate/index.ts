@@ -37,7 +37,7 @@ async function keepPlan(work: Work, services: Services, answered: Answered): Pro
   if (!answer || present !== digest) throw refuse('资料版本冲突，请重新打开当前任务');
   // The answer is kept for the next request.
   if (!same(replacedPart(preparation, request.scope), replaced))
-    throw refuse('生成期间方案有改动，您的修改已保留。需要使用新生成的内容时，请再次生成');
+    throw refuse('生成时方案有改动，你的修改都保留着。要用新生成的内容，请再生成一次');
 
   // Nothing changes for an answer that can't be used.
   const next: Work = { ...work, draft, job: structuredClone(job) };

@@ -90,7 +90,7 @@ async function readPhotos(root: string, jobId: string, photos: ReturnType<typeof
     const data_url = `data:${mime};base64,${bytes.toString('base64')}`;
     length += data_url.length;
     if (length > MOST_CHARACTERS)
-      throw refuse('商品照片合计超过100MB，请在“基础资料”把一些照片的用途改为“不用这张”，再生成方案');
+      throw refuse('商品照片合计超过 100 MB，请在“基础资料”把一些照片的用途改为“不用这张”，再生成方案');
     references.push({ id: photo.asset_id, data_url });
   }
   return references;

@@ -58,7 +58,7 @@ function skuTexts(work: Work, services: Services, proposed: ProductPlan): Omit<T
   const { sku_copy_review: _, ...plan } = proposed;
   const fault = skuTextFault(work, services);
   if (fault) {
-    const reason = `SKU文案保留了您的原文：${fault}。请修改后再采用`;
+    const reason = `SKU文案没有改动：${fault}。请改好再采用`;
     const sku_copy_review: ProductPlan['sku_copy_review'] = { status: 'manual_required', reason };
     return { plan: { ...plan, sku_copy: presentRows(work), sku_copy_review }, issues: [reason] };
   }

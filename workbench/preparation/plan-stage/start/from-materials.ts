@@ -113,7 +113,7 @@ function readDirections(directions: unknown = {}): ProductDirections {
     typeof section.text === 'string' &&
     section.text.length <= LONGEST_DIRECTION;
   if (!isRecord(directions) || !Object.entries(directions).every(isSection))
-    throw refuse(`商品说明格式有误，每项最多${LONGEST_DIRECTION}字`, 400);
+    throw refuse(`商品说明太长，每项最多 ${LONGEST_DIRECTION} 字`, 400);
   return structuredClone(directions);
 }
 

@@ -71,7 +71,7 @@ async function fillProduct(
   const { path, sha256, name, url, table, spu_codes } = source;
   await addFiles(work, services, [path, ...photoPaths(body)]);
   const attachment = preparation.attachments.find(file => file.snapshot && file.sha256 === sha256);
-  if (!attachment) throw refuse('来源文件里没有可识别的来源表，请重新读取来源');
+  if (!attachment) throw refuse('这个文件里没有来源表，请重新选择来源');
 
   const shared: Required<Pick<ProductData, 'facts' | 'direction'>> = {
     facts: factsOf(body, name),
@@ -96,7 +96,7 @@ async function fillProduct(
   }
 
   const mapping = isRecord(body.mapping) ? body.mapping : usualMapping(table);
-  if (!mapping) return fallBack('来源缺少规格或售价字段，请核对来源表后选择规格');
+  if (!mapping) return fallBack('来源表里没有规格或售价，请自己填写SKU');
   const pricing: DecidedPricing = {
     mode: 'direct',
     confirmed: true,
@@ -124,7 +124,7 @@ async function readSource(body: Payload): Promise<SourceTable> {
   if (!isFilled(path) || !isAbsolute(path)) throw refuse('请提供当前商品来源快照，已有任务可直接继续', 400);
   const file = await stat(path).catch(() => undefined);
   if (!file?.isFile() || file.size > LARGEST_TABLE)
-    throw refuse('来源快照超过1MB或不是文件，请重新读取来源', 400);
+    throw refuse('来源表读不了，或超过 1 MB，请重新选择来源', 400);
   const bytes = await readLimited(path, LARGEST_TABLE);
   const table = read(parseTable(bytes));
   const name = (asText(body.name).trim() || table.name || '').trim();

@@ -26,13 +26,13 @@ export function readImageStart({ jobs }: Services, body: Payload): ImageStart | 
   const { image_plan_start } = body;
   if (image_plan_start === undefined) return undefined;
   const mode = MODES.find(known => known === image_plan_start);
-  if (!mode) throw refuse('图片方案的开始方式无效，请重新选择', 400);
+  if (!mode) throw refuse('请重新选择图片规划从哪里开始', 400);
   const designed: Partial<ImageStart> = body.image_system_version === 2 ? { image_system_version: 2 } : {};
   if (mode !== 'from_existing') return { mode, ...designed };
 
   const [origin_product_id, origin_plan_id] = [asText(body.origin_product_id), asText(body.origin_plan_id)];
   if (!/^[0-9a-f]{64}$/.test(origin_product_id) || !/^[\w.-]{1,120}$/.test(origin_plan_id))
-    throw refuse('请重新选择要沿用的商品和图片方案', 400);
+    throw refuse('请重新选择要沿用的图片规划', 400);
   const { image_plans = [] } = jobs.get(origin_product_id).preparation ?? {};
   const template = image_plans.find(({ image_plan_id }) => image_plan_id === origin_plan_id);
   if (template?.template_capable !== true) throw refuse('所选图片规划不存在或不能作为复用起点');
@@ -63,7 +63,7 @@ function copyPlan(
   const product = plannedProduct(job, draft);
   const isDesigned = image_system_version === 2;
   if (isDesigned && !hasMainPhoto(operate(product, { operation: 'create' }, { capture }).draft))
-    throw refuse('沿用这个图片规划需要商品主图，请添加真实产品照片，并只把一张标为主图');
+    throw refuse('沿用这个图片规划要有主照片，请添加商品照片，并把一张设为主照片');
   const request: NewPlanRequest = { operation_id: `image-entry-${job.id}`, image_system_version };
   createFrom(product, template, request, { capture });
   job.preparation.image_plan_origin = origin;

@@ -43,10 +43,10 @@ export async function readTemplate({ invoke }: Services, file: unknown): Promise
   const { name, data } = isRecord(file) ? file : {};
   const bytes = uploadedBytes(data);
   if (!isFilled(name) || extname(name).toLowerCase() !== '.xlsx' || !bytes?.length)
-    throw refuse('商品资料模板只能是xlsx文件，请重新上传', 400);
-  if (bytes.length > LARGEST_TEMPLATE) throw refuse('商品资料模板超过20MB，请减少内容后重新上传', 400);
+    throw refuse('商品资料模板只能是 .xlsx 文件，请另存为 .xlsx，再上传', 400);
+  if (bytes.length > LARGEST_TEMPLATE) throw refuse('商品资料模板超过 20 MB，请删除表里的图片，再上传', 400);
   const read = await invoke('builder.product_template', { name, data: String(data) });
-  if (!read.valid) throw refuse('商品资料模板有格式问题，请先修改，再重新上传', 400);
+  if (!read.valid) throw refuse('商品资料模板里有要改的地方，请改好再上传', 400);
   const source = { name, sha256: bytesDigest(bytes), format: 'xlsx' as const };
   return { template: { ...read, source }, bytes };
 }
