@@ -17,6 +17,7 @@ import { CategoryChange } from './category-change.tsx';
 import { isCategoryIssue, useDraftRules, useReportedState } from './draft-rules.ts';
 import { RuleWarnings } from './rule-warnings.tsx';
 import { Recommendations, SourceReference } from './source-category.tsx';
+import { originIn, useMeantValues } from './source-values.ts';
 import { proposedValues } from './suggestions.ts';
 
 interface Props {
@@ -32,18 +33,22 @@ export function AttributePanel({ item, editable, change, onState }: Props) {
   const { state, reading, refreshing, refresh, reload, confirmSource } = useDraftRules(item, change);
   const { schema } = state;
   useReportedState(state, onState);
+  useMeantValues(item, state, editable, change);
 
   // Without the marketplace's rules, only the source product can suggest values.
   const fromSource = Boolean(source_goods_id) && !schema.platform && !reading;
   const { last_check } = item;
-  const definitions = useMemo(
-    () => withMissedFields(fromSource ? [] : schema.fields, last_check),
-    [fromSource, schema, last_check],
+  // A listing can't be created without those that are required.
+  const asked = useMemo(
+    () => (fromSource ? schema.fields.filter(({ required }) => required) : schema.fields),
+    [fromSource, schema],
   );
+  const definitions = useMemo(() => withMissedFields(asked, last_check), [asked, last_check]);
   const suggestions = useMemo(
-    () => (fromSource ? proposedValues(source_attributes, []) : proposedValues([], schema.fields)),
-    [fromSource, source_attributes, schema],
+    () => proposedValues(fromSource ? source_attributes : [], asked),
+    [fromSource, source_attributes, asked],
   );
+  const originOf = useMemo(() => originIn(source_attributes), [source_attributes]);
   const edits = useMemo(() => attributeEdits(change), [change]);
   const { categoryIssues, problems } = useMemo(() => {
     // Nothing of it can be changed any more.
@@ -105,6 +110,7 @@ export function AttributePanel({ item, editable, change, onState }: Props) {
         attributes={form.attributes}
         definitions={definitions}
         problems={problems}
+        originOf={originOf}
         suggestions={suggestions}
         addLabel="添加自定义属性"
         editable={editable}
