@@ -27,12 +27,14 @@ export function builderFieldIssues(
   return { issues, status: schema.platform ? 'ready' : 'warning' };
 }
 
-/** Without the marketplace's own rules, category and attributes are never ready. */
+/** Without the marketplace's own rules, category and attributes are ready only once the check has passed. */
 export function judgeCategory(
   form: DraftForm,
   { issues, status }: FieldIssues,
   definitions: AttributeDefinition[],
+  isPassed: boolean,
 ): Judgement {
+  const isReady = status === 'ready' || (isPassed && issues.every(({ kind }) => kind === '提醒'));
   const found = missingCategories(form);
   // Those that the marketplace asks for may be empty, unless an issue says otherwise.
   const known = new Set(definitions.map(({ name }) => trimmed(name)));
@@ -40,9 +42,9 @@ export function judgeCategory(
     ({ name, value }) => !trimmed(name) || !(trimmed(value) || known.has(trimmed(name))),
   );
   if (unfilled) found.push({ ...issue('缺失', '有属性还没有填名称或内容'), attribute: unfilled.name ?? '' });
-  else if (status !== 'ready') found.push(issue('建议', '平台属性与店铺类目仍待检查'));
+  else if (!isReady) found.push(issue('建议', '平台属性与店铺类目仍待检查'));
   return {
-    status: found.some(({ kind }) => kind === '缺失') ? 'blocked' : status,
+    status: found.some(({ kind }) => kind === '缺失') ? 'blocked' : isReady ? 'ready' : status,
     issues: [...found, ...issues].map(({ message }) => message),
     hints: found,
   };

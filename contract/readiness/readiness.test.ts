@@ -261,10 +261,12 @@ test('what the check answers is shown once, and leads to the place that it speak
   );
 });
 
-test('category and attributes are only ready by the rules of the present store and category', () => {
+test('category and attributes are ready by the rules of the present store and category, or by the check', () => {
   const elsewhere = rulesFor(draft({ category3: '玻璃杯' }));
-  for (const attributeState of [elsewhere, null])
-    assert.equal(judge(draft(), { attributeState }).status('category'), 'warning');
+  for (const attributeState of [elsewhere, null]) {
+    assert.equal(judge(draft(), { attributeState, checkCurrent: false }).status('category'), 'warning');
+    assert.deepEqual(judge(draft(), { attributeState }).hints, []);
+  }
 
   const { form } = draft();
   const recommendations = [{ names: ['家居', '杯具', '保温杯'], path: '', reason: '标题相近' }];
