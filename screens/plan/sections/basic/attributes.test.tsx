@@ -75,7 +75,7 @@ test('edited attributes outlast a change of section, and are saved together', as
   assert.equal(material().value, '陶瓷');
   refusal = '';
   await press('保存商品属性');
-  says('商品属性已保存');
+  says('已保存');
   assert.deepEqual(stored.form.attributes, [{ name: '材质', value: '陶瓷' }]);
   assert.equal(product.hasUnsavedEdits(), false);
 
@@ -87,7 +87,7 @@ test('edited attributes outlast a change of section, and are saved together', as
   refusal = '等待超时';
   await enter('竹');
   await press('保存商品属性');
-  says('商品属性已保存');
+  says('已保存');
   assert.equal(product.hasUnsavedEdits(), false);
 });
 
@@ -124,5 +124,5 @@ test('when others have changed the attributes meanwhile, the seller decides', as
   await act(() => product.read());
   await press('重新读取');
   assert.equal(material().value, '塑料');
-  says('已重新读取商品属性');
+  says('已保存');
 });

@@ -66,6 +66,7 @@ export function Attributes({ product, state, job }: Props) {
     [job, known],
   );
   const outcome = outcomes[PLACE];
+  const isSettled = !draft && outcome?.kind === 'success';
   const attributes = draft?.edited ?? stored;
   // The category decides what is asked.
   if (attributes.length === 0 && !categoryNames(job.form).every(Boolean)) return null;
@@ -87,6 +88,10 @@ export function Attributes({ product, state, job }: Props) {
         actions={
           <div className="controls">
             {draft && <Status saving={isSaving} isOutdated={isOutdated} outcome={outcome} />}
+            {/* A line of its own would move what comes below. */}
+            <span role="status" title={outcome?.text}>
+              {isSettled && <StatusTag status="已保存" kind="success" />}
+            </span>
             <RunButton
               size="small"
               icon={<SaveOutlined />}
@@ -100,7 +105,7 @@ export function Attributes({ product, state, job }: Props) {
         }
       />
       {isOutdated && <Conflict product={product} />}
-      <OutcomeLine outcome={outcome} />
+      {outcome?.kind !== 'success' && <OutcomeLine outcome={outcome} />}
     </>
   );
 }
