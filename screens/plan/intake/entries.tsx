@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import { Folds } from './folds.tsx';
 import { imageStartFold } from './image-start.tsx';
 import { materialsFold } from './materials-part.tsx';
@@ -18,9 +18,12 @@ export interface EntriesProps {
 /** What the seller brings: at first only the places for template and photos, then what was read from them. */
 export function Entries({ intake, state, isLocked }: EntriesProps) {
   const { photos } = useSyncExternalStore(intake.photos.subscribe, intake.photos.state);
-  const { template, reference, name, nameFrom, busy } = state;
+  const { template, isReading, name, nameFrom, busy } = state;
   const isNamed = nameFrom === 'seller' || (nameFrom === 'opening' && name !== '');
-  const isEmpty = !template && !reference && !isNamed && photos.length === 0;
+  const isBegun = template !== null || isReading || isNamed || photos.length > 0;
+  const [isEmpty, setEmpty] = useState(!isBegun);
+  // Everything finds its place with the first click, and keeps it when answers come or something is removed.
+  if (isEmpty && isBegun) setEmpty(false);
   const disabled = isLocked || busy !== null;
   const ofProduct = [materialsFold({ intake, state, isLocked }), referenceFold({ intake, state, disabled })];
   const ofImages = imageStartFold({ intake, state, isLocked });
