@@ -5,9 +5,9 @@ const FIELDS = [
   '.attribute-missing input:enabled',
   '.basic-skus [data-column=SKU价格][data-marked]:not([data-advice])',
   '.basic-skus .sku-photo:not(:has(img)) button:enabled',
+  '[data-action-label=添加SKU]:enabled',
   '.photo-tile button:enabled',
   '[data-action-label=确认SKU资料]:enabled',
-  '[data-action-label=添加SKU]:enabled',
 ];
 
 /** Leads the seller to the first field that is missing. */
