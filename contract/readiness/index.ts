@@ -5,7 +5,7 @@ export { builderCheckHints, isFault } from './hints.ts';
 export { builderImageCategories } from './images.ts';
 export { attributeScope, builderCheckSignature } from './rule-scope.ts';
 export { ListingCheckSections } from './sections.ts';
-export { builderSkuIssues, isSoldAtLoss, type SkuIssues } from './skus.ts';
+export { builderSkuIssues, type SkuIssues } from './skus.ts';
 export { isValidPublishDate } from './stores.ts';
 
 /**

@@ -66,7 +66,6 @@ export function Attributes({ product, state, job }: Props) {
     [job, known],
   );
   const outcome = outcomes[PLACE];
-  const isSettled = !draft && outcome?.kind === 'success';
   const attributes = draft?.edited ?? stored;
   // The category decides what is asked.
   if (attributes.length === 0 && !categoryNames(job.form).every(Boolean)) return null;
@@ -90,7 +89,7 @@ export function Attributes({ product, state, job }: Props) {
             {draft && <Status saving={isSaving} isOutdated={isOutdated} outcome={outcome} />}
             {/* A line of its own would move what comes below. */}
             <span role="status" title={outcome?.text}>
-              {isSettled && <StatusTag status="已保存" kind="success" />}
+              {!draft && outcome?.kind === 'success' && <StatusTag status="已保存" kind="success" />}
             </span>
             <RunButton
               size="small"

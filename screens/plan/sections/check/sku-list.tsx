@@ -1,6 +1,6 @@
 import { skuLabel } from '../../../../contract/drafts.ts';
 import { isPrice, LOSS } from '../../../../contract/money.ts';
-import { isSoldAtLoss } from '../../../../contract/readiness/index.ts';
+import { isSoldAtLoss } from '../../../../contract/readiness/skus.ts';
 import { BuilderAssetThumb } from '../../../builder/asset-thumb.tsx';
 import { currentCopyValue } from '../../completion.ts';
 import { picturesOfSkus } from '../../photos/product-photos.ts';

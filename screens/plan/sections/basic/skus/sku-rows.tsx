@@ -3,7 +3,7 @@ import { type DraftSku, skuLabel } from '../../../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
 import { isPrice, LOSS, typedPrice } from '../../../../../contract/money.ts';
 import type { IntakeValue } from '../../../../../contract/photo-recognition.ts';
-import { isSoldAtLoss } from '../../../../../contract/readiness/index.ts';
+import { isSoldAtLoss } from '../../../../../contract/readiness/skus.ts';
 import { sellerText } from '../../../../../contract/seller-texts.ts';
 import { TextCell } from '../../../../kit/sku-table/index.ts';
 import { typedQuantity } from '../../../../kit/typed-counts.ts';
