@@ -89,6 +89,7 @@ export function PricesAndStocksCard({
           <AttributePanel
             key={draft.id}
             item={draft}
+            stores={stores}
             editable={editable}
             change={editor.editBuilderForm}
             onState={editor.setAttributeState}
