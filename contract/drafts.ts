@@ -50,6 +50,8 @@ export interface Publication {
   published_in: string[];
   /** When the last of them has taken it; empty before. */
   published_at: string;
+  /** The codes of the stores where it has failed, with the reasons, as far as the sidecar tells them. */
+  failed_in?: { store: string; reason: string }[];
 }
 
 /** A draft to which the seller has just added images. */
