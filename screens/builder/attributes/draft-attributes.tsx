@@ -1,7 +1,7 @@
 import { CloudSyncOutlined, ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useMemo } from 'react';
-import type { Draft } from '../../../contract/drafts.ts';
+import { categoryNames, type Draft } from '../../../contract/drafts.ts';
 import {
   type AttributeState,
   builderFieldIssues,
@@ -126,9 +126,9 @@ export function AttributePanel({ item, stores, editable, change, onState }: Prop
 
 /** What the attributes below are, and whether the marketplace's rules are still to come. */
 function rulesText({ form }: Draft, schema: AttributeState['schema'], reading: boolean): string {
-  if (!form.category1 || !form.category2) return '选好类目后，这里显示平台要求的属性。';
   if (reading) return '正在读取类目属性…';
   if (schema.platform_rules) return '以下是该店铺在这个类目下的平台规则。';
   if (schema.fields.length > 0) return '还没有读取该店铺的平台规则，以下属性供参考。';
+  if (!categoryNames(form).every(Boolean)) return '选好类目后，这里显示平台要求的属性。';
   return '没有类目属性可以参考，可以添加自定义属性。';
 }
