@@ -33,6 +33,8 @@ export function Introduction({ draft, opening, busy, editor, navigate }: Props) 
           action={
             <ActionButton
               size="small"
+              uiRole="functional"
+              icon={null}
               disabled={busy}
               onClick={() => void editor.runBuilderAction(() => goOn(navigate))}
             >

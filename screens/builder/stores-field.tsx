@@ -15,7 +15,7 @@ interface Props extends Pick<EditorState, 'stores' | 'storesFailure' | 'readingS
 /** The id of the field, whatever it looks like. Messages lead to it. */
 const FIELD = 'builder-stores';
 const LABEL = '任务店铺';
-const DISABLED = '已停用';
+const DISABLED = '停用';
 /** In place of the name of a chosen store that was removed since. */
 const GONE = '已不在店铺列表中的店铺';
 
