@@ -64,14 +64,14 @@ function withOwnImages(draft: Draft): DraftSku[] | null {
   if (draft.assets.length === 0 || !skus.some(isOpen)) return null;
   const rows = matchRows(draft);
   const main = draft.assets.filter(({ category }) => category === 'main').map(({ id }) => id);
-  const ofOnly = skus.length === 1 ? main[0] : undefined;
+  const [ofOnly = ''] = skus.length === 1 ? main : [];
   const next = skus.map((sku, index): DraftSku => {
     const { current = '', suggested: named = '', candidates = [] } = rows[index] ?? {};
     const isNamed = candidates.some(({ id }) => id === current);
-    // There are others now, and any of them can be the one that it shows.
+    // It was the only SKU when it got the main image. That can show any of them now.
     if (!ofOnly && !isNamed && current === sku.named_image && main.includes(current))
       return { ...sku, image: '', named_image: '' };
-    const suggested = named || (ofOnly ?? '');
+    const suggested = named || ofOnly;
     const isFree = !current || isOpen(sku);
     const isNew = suggested !== '' && suggested !== sku.named_image && suggested !== current;
     return isFree && isNew ? { ...sku, image: suggested, named_image: suggested } : sku;

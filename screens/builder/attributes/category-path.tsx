@@ -141,6 +141,7 @@ function CategoryLevelSelect({ level, current, editable, isOpen, open, lower, ch
         onOpenChange={isOpen => {
           open(isOpen);
           if (isOpen) read();
+          else look('');
         }}
         onChange={(value, option) => {
           if (!value) choose([]);
