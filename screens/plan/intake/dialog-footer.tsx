@@ -59,7 +59,7 @@ export function DialogFooter({ intake, state, navigate }: Props) {
 
 /** Without a template, the plan begins without SKUs. Some sellers expect those of the other product. */
 const ONLY_REFERENCE =
-  '参考商品的规格、价格和图片不会带入，创建后要自己填。想照样上架，请到“商品填写”粘贴链接。';
+  '参考商品的规格、价格和图片不会带入。想照样上架，请点“不用模板，直接填写”，在那里粘贴链接。';
 
 function blockedBy({ busy }: NewProductState, missing: string[], waitsFor: string): string {
   if (busy) return '正在处理，请稍候';
