@@ -137,8 +137,8 @@ export interface MarketingTask {
   revision: number;
   check: MarketingCheck;
   stores: { store_id: string; store_name: string; count: number; status: string; message: string }[];
-  /** `name` also says in which store it is. */
-  product_results: { product_id: string; name?: string; status: string; error: string }[];
+  /** `name` also says in which store it is, and `offer` what it costs with the discount. */
+  product_results: { product_id: string; name?: string; offer?: string; status: string; error: string }[];
   execution_id: string;
   execution_ref: string;
   execution_error: string;

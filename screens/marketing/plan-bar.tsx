@@ -4,9 +4,9 @@ import { useRef } from 'react';
 import { mayStartAgain } from '../../contract/marketing.ts';
 import { ClosedReasonContext, focusPart, RunButton } from '../kit/actions/index.ts';
 import { useIsTyping } from '../kit/unsaved-texts.ts';
-import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
+import { useIsManual, useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
 import { PlanNotice } from './plan-notice.tsx';
-import { taskNews } from './task-news.ts';
+import { taskNews, taskStatus } from './task-news.ts';
 
 /** What can be done with the open plan, and what has come of it. It stays in sight while the seller is at the products. */
 export function PlanBar() {
@@ -15,6 +15,7 @@ export function PlanBar() {
   const work = useOpenPlanPart(state => state.work);
   const task = useOpenPlanPart(state => state.task);
   const hasProducts = useOpenPlanPart(({ form }) => form !== null && form.items.length > 0);
+  const isManual = useIsManual();
   const isBusy = work !== '';
   // What is being typed makes another version.
   const isTyping = useIsTyping();
@@ -31,7 +32,7 @@ export function PlanBar() {
   async function handOver(): Promise<void> {
     const task = await plan.handOver();
     if (!task) return;
-    void message.info(`营销任务：${task.status}；${taskNews(task).reason}`);
+    void message.info(`营销任务：${taskStatus(task.status, isManual)}；${taskNews(task).reason}`);
     // The button stays closed, so the focus can't return to it.
     if (!mayStartAgain(task) && document.activeElement === document.body) focusPart(bar.current);
   }
@@ -72,13 +73,13 @@ export function PlanBar() {
 
 /** Stands where the notices come later, so that the buttons keep their place. */
 function Beforehand() {
-  const capabilities = useOpenPlanPart(state => state.capabilities);
+  const isManual = useIsManual();
   return (
     <p className="hint marketing-beforehand">
-      {capabilities &&
-        (capabilities.browser_execution
-          ? '交给助手时会先检查，有问题就不会报名。'
-          : '这台电脑不会自动报名。检查通过后，请照着方案到店铺后台设置活动。')}
+      {isManual !== undefined &&
+        (isManual
+          ? '这台电脑不会自动报名。检查通过后，请照着方案到店铺后台设置活动。'
+          : '交给助手时会先检查，有问题就不会报名。')}
     </p>
   );
 }

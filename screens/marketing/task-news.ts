@@ -7,6 +7,14 @@ interface TaskNews {
   reason: string;
 }
 
+/** A task that waits, on a computer on which only the seller can register it. */
+const FOR_SELLER = '待你设置';
+
+/** How far a task is, or its part for a store or a product. `isManual`: nobody but the seller registers the activities. */
+export function taskStatus(status: string, isManual: boolean | undefined): string {
+  return isManual && status === '待执行' ? FOR_SELLER : status;
+}
+
 const FOUND = '软件没有收到答复。已找到这次任务，不会重复提交。';
 
 /** What the seller reads about a plan that was handed over. `wasFound`: its answer was lost, but its task was in the list. */

@@ -29,6 +29,7 @@ Object.assign(window, {
     async invoke(type: string, payload: MaterialsImport) {
       if (type === 'materials.list') return { items: PRODUCTS, description: '打开文件夹' };
       if (type === 'stores.list') return readStores();
+      if (type === 'stores.samples') return { samples: false };
       sent.push(payload);
       return answer();
     },

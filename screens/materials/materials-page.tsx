@@ -4,7 +4,7 @@ import { useSyncExternalStore } from 'react';
 import { ActionButton, ask } from '../kit/actions/index.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
 import type { Navigate } from '../kit/navigate.ts';
-import { Card, EmptyState, ReadContent } from '../kit/page/index.ts';
+import { Card, EmptyState, ReadContent, SampleTag } from '../kit/page/index.ts';
 import { UnreadStoresNotice } from '../kit/unread-stores-notice.tsx';
 import { useAnswer } from '../kit/use-answer.ts';
 import { useStores } from '../kit/use-stores.ts';
@@ -34,7 +34,14 @@ export function MaterialsPage({ navigate }: { navigate: Navigate }) {
     <div className="page">
       <Card
         title="商品素材"
-        note={list && !isEmpty && `${list.items.length} 个商品 · 已选 ${selected.length}`}
+        note={
+          list &&
+          !isEmpty && (
+            <>
+              {`${list.items.length} 个商品 · 已选 ${selected.length}`} <SampleTag />
+            </>
+          )
+        }
         actions={
           list &&
           !isEmpty && (

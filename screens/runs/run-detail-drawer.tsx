@@ -62,8 +62,9 @@ function fieldValue(field: keyof RunRecord, value: string, storeLabel: Props['st
     case 'store':
       return storeLabel(value);
     case 'save_clicked':
+      return value === 'true' ? '已点保存' : '没有点保存';
     case 'submit_clicked':
-      return value === 'true' ? '是' : '否';
+      return value === 'true' ? '已点提交' : '没有点提交';
     case 'created_at':
     case 'updated_at':
       return wholeTime(value);

@@ -110,7 +110,7 @@ test('a run in doubt says so in its details, and no secret is shown', async () =
   await press('详情');
   const drawer = document.querySelector('.ant-drawer')?.textContent ?? '';
   assert.match(drawer, /先到店铺后台核对/);
-  assert.match(drawer, /店铺ST05 · 拾光文具.*草稿ID—.*保存标记是提交标记否/);
+  assert.match(drawer, /店铺ST05 · 拾光文具.*草稿ID—.*保存标记已点保存提交标记没有点提交/);
   assert.match(text(), /token=\[已隐藏\]/);
   assert.doesNotMatch(text(), /abcdef/);
 });

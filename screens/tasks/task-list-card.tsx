@@ -2,7 +2,7 @@ import { EllipsisOutlined } from '@ant-design/icons';
 import type { MenuProps } from 'antd';
 import { useState } from 'react';
 import { MenuButton } from '../kit/actions/index.ts';
-import { Card, ReadContent } from '../kit/page/index.ts';
+import { Card, ReadContent, SampleTag } from '../kit/page/index.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { readStored, writeStored } from '../kit/storage.ts';
 import { BatchSummary } from './batch-progress.tsx';
@@ -25,6 +25,7 @@ export function TaskListCard() {
   const failure = useBoard(state => state.taskReadFailure || state.liveReadFailure);
   const setupRequired = useBoard(state => state.setupRequired);
   const total = useBoard(state => state.visibleRows.length);
+  const hasHandoffCard = useBoard(state => state.shownHandoff !== null);
 
   const showLargeText = (large: boolean) => {
     writeStored(LARGE_TEXT, String(large));
@@ -48,6 +49,8 @@ export function TaskListCard() {
       note={
         <>
           共 {taskCount === undefined ? '—' : total} 个商品
+          {/* The card says it itself. */}
+          {!hasHandoffCard && <SampleTag />}
           <BatchSummary />
         </>
       }

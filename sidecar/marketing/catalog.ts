@@ -24,7 +24,7 @@ export function readCatalog(request: { store_id: string }, { records }: Sidecar)
     store_id: store.record_id,
     items: [...published, exampleProduct(store)],
     available: true,
-    message: `本软件发布的商品 ${published.length} 个，示例商品 1 个。`,
+    message: `你发布到示例店铺的商品 ${published.length} 个，软件自带的示例 1 个。`,
     records_read: true,
   };
 }

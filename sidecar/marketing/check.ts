@@ -43,8 +43,8 @@ export function checkForm(form: MarketingPlanForm, sidecar: Sidecar): MarketingC
       }),
     ),
   ];
-  const warnings = products.flatMap(({ item, name }) =>
-    lowPrices(form, item).map(warning => `${name}：${warning}`),
+  const warnings = saidOnce(
+    products.flatMap(({ item, name }) => lowPrices(form, item).map(error => ({ name, error }))),
   );
   const valid = errors.length === 0;
   const message = `${LOCAL_CHECK}，没有提交平台。`;
@@ -138,20 +138,44 @@ function discountError(target: DiscountTarget, tiers: number): string | false {
   return !filled.every(value => isDiscount(price, value, mode)) && '优惠要低于售价';
 }
 
-/** A price that is very low may be a typing error. The buyer can have the extra reductions on top. */
+interface DiscountedPrice {
+  /** In yuan. */
+  before: number;
+  /** In cents. */
+  after: number;
+}
+
+/** What a product costs with the discount: each of its SKUs, in each tier. Without those that are no discount. */
+export function discountedPrices(form: MarketingPlanForm, item: MarketingItem): DiscountedPrice[] {
+  return discountTargets(form, item).flatMap(target => {
+    const before = priceOf(target);
+    if (before === null) return [];
+    const values = target.values.slice(0, tierCount(form)).filter(value => value !== null);
+    return values
+      .filter(value => isDiscount(before, value, target.mode))
+      .map(value => ({ before, after: discountedCents(before, value, target.mode) ?? 0 }));
+  });
+}
+
+/**
+ * A price that is very low may be a typing error, such as the new price where the reduction belongs. The buyer can have
+ * the extra reductions on top.
+ */
 function lowPrices(form: MarketingPlanForm, item: MarketingItem): string[] {
   const extra = extraCents(form);
-  const cents = discountTargets(form, item).flatMap(target => {
-    const price = priceOf(target);
-    if (price === null || price < LOW_PRICE) return [];
-    const values = target.values.slice(0, tierCount(form)).filter(value => value !== null);
-    const left = values.flatMap(value => discountedCents(price, value, target.mode) ?? []);
-    return left.filter(cents => cents > 0).map(cents => cents - extra);
-  });
-  const lowest = Math.min(...cents);
-  if (!(yuan(lowest) < LOW_PRICE)) return [];
+  const [lowest] = discountedPrices(form, item)
+    .map(({ before, after }) => ({ before, left: after - extra }))
+    .filter(
+      ({ before, left }) =>
+        left * 2 < nearestCents(before) || (before >= LOW_PRICE && yuan(left) < LOW_PRICE),
+    )
+    .toSorted((one, other) => one.left - other.left);
+  if (!lowest) return [];
+  const { before, left } = lowest;
   const reduced = extra > 0 ? '加上附加优惠，优惠后' : '优惠后';
-  return [lowest > 0 ? `${reduced}只有 ${yuanText(yuan(lowest))}` : `${reduced}一分不剩`];
+  return [
+    left > 0 ? `原价 ${yuanText(before)}，${reduced}只有 ${yuanText(yuan(left))}` : `${reduced}一分不剩`,
+  ];
 }
 
 function extraCents(form: MarketingPlanForm): number {

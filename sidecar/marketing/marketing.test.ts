@@ -146,6 +146,24 @@ test('a version of a plan is registered once, however it ends', async t => {
   assert.deepEqual((await ended(sidecar)).submitted, true);
 });
 
+test('only the newest version of a plan waits, with its prices', async t => {
+  const root = testRoot();
+  writeScript(root, { now: NOW });
+  const sidecar = startSidecar(t, root);
+  const plan = await discount(sidecar);
+  await dispatch(sidecar, plan);
+  // Who types the new price where the reduction belongs gives nearly everything away.
+  const items = plan.form.items.map(item => ({ ...item, values: [19.9] }));
+  const next = await sidecar.invoke('marketing.save', { ...plan, form: { ...plan.form, items } });
+  const task = await dispatch(sidecar, next);
+  assert.deepEqual(await sidecar.invoke('marketing.manage', { action: 'task_list' }), [task]);
+  assert.deepEqual(
+    task.product_results.map(({ offer }) => offer),
+    ['优惠后最低 10.00 元', '优惠后最低 10.00 元'],
+  );
+  assert.match(task.check.warnings[0] ?? '', /原价 29.90 元，优惠后只有 10.00 元/);
+});
+
 test('what was about to be submitted when the program ended is never sent again', async t => {
   const root = testRoot();
   const switches = { now: NOW, marketing_executor: 'done' } as const;

@@ -5,13 +5,14 @@ import {
   type MarketingTaskStatus,
   mayStartAgain,
 } from '../../contract/marketing.ts';
+import { yuan, yuanText } from '../../contract/money.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { timestamp } from '../clock.ts';
 import { changeInBackground, type Kind, type Records } from '../database.ts';
 import type { Script } from '../protocol/script.ts';
 import { refuse, revisionConflict } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { checkForm, nameInStore } from './check.ts';
+import { checkForm, discountedPrices, nameInStore } from './check.ts';
 import { findPlan } from './plans.ts';
 
 type MarketingExecutor = NonNullable<Script['marketing_executor']>;
@@ -55,12 +56,13 @@ export function dispatchPlan(request: { id: string; revision: number }, sidecar:
   const { records } = sidecar;
   const plan = findPlan(records, requiredText(request, 'id'));
   if (request.revision !== plan.revision) throw revisionConflict();
-  const known = readMarketingTasks(records).find(
-    task => task.plan_id === plan.id && task.revision === plan.revision,
-  );
+  const own = readMarketingTasks(records).filter(({ plan_id }) => plan_id === plan.id);
+  const known = own.find(task => task.revision === plan.revision);
   if (known && !canStart(known, sidecar)) return known;
   const check = checkForm(plan.form, sidecar);
   if (!check.valid) throw refuse(check.errors.join('；'), 'invalid_plan');
+  // An earlier version that still waits would give the stores a second discount.
+  for (const { id, status } of own) if (id !== known?.id && status === '待执行') records.remove(TASKS, id);
   const starts = executor(sidecar) !== undefined;
   const execution_id = starts ? records.nextId('RUN-') : '';
   const task: MarketingTask = {
@@ -125,6 +127,7 @@ function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus, sidecar
     })),
     product_results: form.items.map(item => ({
       ...{ product_id: item.product_id, name: nameInStore(item, sidecar) },
+      offer: `优惠后最低 ${yuanText(yuan(Math.min(...discountedPrices(form, item).map(({ after }) => after))))}`,
       ...{ status, error: '' },
     })),
   };

@@ -1,7 +1,7 @@
 import type { AssistantJob } from '../../../contract/assistant.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { ListTime } from '../../kit/list-time.tsx';
-import { Card } from '../../kit/page/index.ts';
+import { Card, SampleTag } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { useAssistantPart } from '../assistant-context.ts';
 import { currentJob, progressOf } from './standing.ts';
@@ -19,7 +19,15 @@ export function CurrentWork({ openJob }: { openJob(job: AssistantJob): void }) {
     );
   const waits = job.status === '待写入' || job.status === '待核验' || job.status === '失败';
   return (
-    <Card className="current-work" title="本次处理" note={<StatusTag status={job.status} />}>
+    <Card
+      className="current-work"
+      title="本次处理"
+      note={
+        <>
+          <StatusTag status={job.status} /> <SampleTag />
+        </>
+      }
+    >
       <strong>{job.title}</strong>
       <p className="hint" data-warning={waits || undefined}>
         <News job={job} />

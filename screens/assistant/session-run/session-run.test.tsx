@@ -39,6 +39,7 @@ test('the seller agrees once, to the values that they have seen', async () => {
     'agent.sessions.list': () => [{ id: 's1', title: '新会话' }],
     'agent.history': () => [],
     'agent.work.list': () => ({ jobs, run: null }),
+    'stores.samples': () => ({ samples: false }),
   };
   const lateAnswer = Promise.withResolvers<void>();
   const invoke = async (type: string, payload: object) => {

@@ -48,7 +48,7 @@ export function Activity({ form }: { form: MarketingPlanForm }) {
     <section className="panel activity" aria-label="活动设置">
       <Kinds kind={kind} />
       <div className="activity-fields">
-        <Field caption="方案／活动名称" className="activity-name">
+        <Field caption="方案／活动名称" isMissing={!name.trim()} className="activity-name">
           <TypedInput
             aria-label="活动名称"
             value={name}
@@ -110,7 +110,7 @@ export function Activity({ form }: { form: MarketingPlanForm }) {
           </Checkbox>
         )}
         {kind === 'repurchase' && (
-          <Field caption="每人限领">
+          <Field caption="每人限领" isMissing={!form.per_person}>
             <TypedInput
               aria-label="每人限领张数"
               inputMode="numeric"

@@ -1,18 +1,24 @@
-import { message, Select } from 'antd';
-import { isPromotion, type MarketingPlanForm, tierCount } from '../../../contract/marketing.ts';
+import { Input, message, Select } from 'antd';
+import {
+  type DiscountMode,
+  discountTargets,
+  isPromotion,
+  type MarketingPlanForm,
+  priceOf,
+  tierCount,
+} from '../../../contract/marketing.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
-import { TypedInput } from '../../kit/typed-input.tsx';
+import { useTypedText } from '../../kit/typed-text.ts';
 import { applyBulkDiscount, discountText, typedDiscount } from '../discounts.ts';
 import { emptyTiers } from '../items.ts';
 import { useOpenPlan, useOpenPlanPart } from '../open-plan-context.ts';
-import { DISCOUNT_MODES } from './discounts.tsx';
+import { After, DISCOUNT_MODES } from './discounts.tsx';
 
 /** One discount for all products. */
 export function BulkDiscount({ form }: { form: MarketingPlanForm }) {
   const plan = useOpenPlan();
   const { mode, values } = useOpenPlanPart(({ bulk }) => bulk);
-  const tiers = tierCount(form);
 
   function enter(tier: number, text: string): void {
     const value = typedDiscount(text, mode);
@@ -45,13 +51,9 @@ export function BulkDiscount({ form }: { form: MarketingPlanForm }) {
         />
       )}
       {emptyTiers(form).map((_, tier) => (
-        <TypedInput
+        <BulkValue
           key={`${mode} ${tier}`}
-          aria-label={`全部商品优惠${tier + 1}`}
-          placeholder="未填写"
-          inputMode="decimal"
-          prefix={tiers > 1 && `梯度${tier + 1}`}
-          suffix={mode === 'discount' ? '折' : '元'}
+          {...{ form, mode, tier }}
           value={discountText(values[tier] ?? null, mode)}
           send={text => enter(tier, text)}
           enter={apply}
@@ -61,5 +63,34 @@ export function BulkDiscount({ form }: { form: MarketingPlanForm }) {
         应用到全部
       </ActionButton>
     </div>
+  );
+}
+
+interface ValueProps extends Pick<Parameters<typeof useTypedText>[0], 'value' | 'send' | 'enter'> {
+  form: MarketingPlanForm;
+  mode: DiscountMode;
+  tier: number;
+}
+
+/** With the lowest price that comes of it: who types the new price here sees at once that it is taken off the old one. */
+function BulkValue({ form, mode, tier, ...typing }: ValueProps) {
+  const typed = useTypedText(typing);
+  const hasTiers = tierCount(form) > 1;
+  const prices = form.items.flatMap(item => discountTargets(form, item)).flatMap(sku => priceOf(sku) ?? []);
+  return (
+    <>
+      <Input
+        autoComplete="off"
+        aria-label={`全部商品优惠${tier + 1}`}
+        placeholder="未填写"
+        inputMode="decimal"
+        prefix={hasTiers ? `梯度${tier + 1}` : !isPromotion(form) && '每件减'}
+        suffix={mode === 'discount' ? '折' : '元'}
+        {...typed}
+      />
+      {!hasTiers && prices.length > 0 && (
+        <After name="优惠后最低 " price={Math.min(...prices)} text={typed.value} mode={mode} />
+      )}
+    </>
   );
 }

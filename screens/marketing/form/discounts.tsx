@@ -177,18 +177,21 @@ const DiscountEditor = memo(function DiscountEditor({
 });
 
 interface AfterProps {
+  /** What the price is, when it isn't clear from its place. */
+  name?: string;
   price: number | null;
   /** Follows the price when some SKUs cost more. */
-  from: string;
+  from?: string;
   text: string;
   mode: DiscountMode;
 }
 
 /** The price with the discount that stands in the field, also while it is being typed. */
-function After({ price, from, text, mode }: AfterProps) {
+export function After({ name, price, from, text, mode }: AfterProps) {
   const { text: shown, isWrong } = discountPreview(price, readDiscount(text, mode), mode);
   return (
     <output className="discounted-after" data-wrong={isWrong || undefined}>
+      {shown && !isWrong && name}
       {shown}
       {shown && !isWrong && from}
     </output>

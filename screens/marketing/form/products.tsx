@@ -85,7 +85,7 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
       ),
     },
     {
-      title: isPromotion(form) ? '优惠' : '优惠（元）',
+      title: isPromotion(form) ? '优惠' : kind === 'full' ? '每件减（元）' : '优惠（元）',
       width: discountWidth,
       render: (_, item) => (
         <Discounts {...{ item, kind, tiers, chooseSkus }} isPerSku={isPerSku(form, item)} />

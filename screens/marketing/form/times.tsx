@@ -14,7 +14,7 @@ export function Times({ form }: { form: MarketingPlanForm }) {
     const earlier = times.slice(0, index).findLast(Boolean) ?? localDay(new Date());
     const label = `时间${index + 1}`;
     return (
-      <Field key={label} caption={timeCaption(form, index)} className="activity-time">
+      <Field key={label} caption={timeCaption(form, index)} isMissing={!time} className="activity-time">
         <DateField
           label={label}
           withTime={withTime}
@@ -44,7 +44,7 @@ const DAILY_HOURS = [
 export function DailyHours({ form }: { form: MarketingPlanForm }) {
   const plan = useOpenPlan();
   return DAILY_HOURS.map(({ field, caption, example }) => (
-    <Field key={field} caption={caption}>
+    <Field key={field} caption={caption} isMissing={!form[field]}>
       <TypedInput
         aria-label={`${caption}时间`}
         placeholder={example}

@@ -1,13 +1,13 @@
 import { ReloadOutlined } from '@ant-design/icons';
 import { Table, type TableColumnType } from 'antd';
 import { useEffect, useEffectEvent, useState } from 'react';
-import type { MarketingTask } from '../../../contract/marketing.ts';
+import type { MarketingTask, MarketingTaskStatus } from '../../../contract/marketing.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { Card, EmptyState, ReadContent } from '../../kit/page/index.ts';
+import { Card, EmptyState, ReadContent, SampleTag } from '../../kit/page/index.ts';
 import { usePolled } from '../../kit/polling.ts';
-import { StatusTag } from '../../kit/tones.tsx';
-import { useOpenPlan, useOpenPlanPart } from '../open-plan-context.ts';
+import { useIsManual, useOpenPlan, useOpenPlanPart } from '../open-plan-context.ts';
 import { TaskDetails } from './task-details.tsx';
+import { TaskStatus } from './task-status.tsx';
 import './tasks.css';
 
 const QUICK_MS = 2000;
@@ -17,7 +17,7 @@ const PAGE_SIZE = 5;
 const COLUMNS: TableColumnType<MarketingTask>[] = [
   { title: '方案', ellipsis: true, render: (_, { plan_name, id }) => plan_name || id },
   { title: '来源', dataIndex: 'source', width: 140, ellipsis: true },
-  { title: '状态', width: 120, render: (_, { status }) => <StatusTag status={status} /> },
+  { title: '状态', width: 120, render: (_, { status }) => <TaskStatus status={status} /> },
   { title: '范围', width: 180, render: (_, task) => scopeText(task) },
   { title: '版本', dataIndex: 'revision', width: 80, align: 'end' },
 ];
@@ -36,22 +36,28 @@ export function MarketingTaskList() {
   const [unfolded, setUnfolded] = useState<readonly string[]>([]);
   /** Undefined for the page with the task that was handed over last. */
   const [chosenPage, choosePage] = useState<number>();
-  const follow = useEffectEvent(() => {
+  const follow = useEffectEvent(async () => {
     if (!handedOver) return;
+    // Until the new one is there, the one before stays unfolded. Otherwise the page would get shorter, and jump.
+    await read();
     // Only this one. Otherwise the list would get longer with each plan.
     setUnfolded([handedOver.id]);
     choosePage(undefined);
-    void read();
   });
   // Not with each of its steps: the seller may have folded it.
-  useEffect(follow, [handedOver?.id, handedOver?.execution_id]);
+  useEffect(() => void follow(), [handedOver?.id, handedOver?.execution_id]);
 
+  const isManual = useIsManual();
+  const hasTask = (wanted: MarketingTaskStatus) => content?.some(({ status }) => status === wanted);
   return (
     <Card
       title="营销任务"
       note={
-        content?.some(({ status }) => status === '待核验') &&
-        '待核验的任务不会重复提交。请到店铺后台核对活动。'
+        <>
+          {hasTask('待核验') && '待核验的任务不会重复提交。请到店铺后台核对活动。'}
+          {isManual && hasTask('待执行') && '请照着任务，到店铺后台设置活动。'}{' '}
+          {content && content.length > 0 && <SampleTag />}
+        </>
       }
       actions={
         <ActionButton size="small" icon={<ReloadOutlined />} onClick={() => read()}>

@@ -2,8 +2,9 @@ import { Alert, Table, type TableColumnType, Typography } from 'antd';
 import type { MarketingTask } from '../../../contract/marketing.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { OriginalText } from '../../kit/original-text.tsx';
-import { StatusTag, statusTone } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/tones.tsx';
 import { taskNews } from '../task-news.ts';
+import { TaskStatus } from './task-status.tsx';
 
 type ProductResult = MarketingTask['product_results'][number];
 
@@ -19,8 +20,8 @@ const RESULT_COLUMNS: TableColumnType<ProductResult>[] = [
       </span>
     ),
   },
-  { title: '状态', width: 120, render: (_, { status }) => <StatusTag status={status} /> },
-  { title: '说明', render: (_, { error }) => (error ? userErrorText(error) : '—') },
+  { title: '状态', width: 120, render: (_, { status }) => <TaskStatus status={status} /> },
+  { title: '说明', render: (_, { error, offer }) => (error ? userErrorText(error) : offer || '—') },
 ];
 
 /** The result of a task in each store and for each product. The seller's own program may not tell all of it. */
@@ -39,10 +40,7 @@ export function TaskDetails({ task }: { task: Pick<MarketingTask, 'id'> & Partia
       {stores?.map(({ store_id, store_name, count, status, message }) => (
         <div key={store_id}>
           {`${store_name} · ${count} 个商品 `}
-          <StatusTag
-            kind={statusTone(status)}
-            status={[status, message && userErrorText(message)].filter(Boolean).join('：')}
-          />
+          <TaskStatus status={status} message={message} />
         </div>
       ))}
       {product_results && product_results.length > 0 && (

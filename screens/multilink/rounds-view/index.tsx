@@ -2,7 +2,7 @@ import { ReloadOutlined } from '@ant-design/icons';
 import { useEffect, useRef, useState } from 'react';
 import type { MultiLinkRound } from '../../../contract/rounds/state.ts';
 import { ActionButton, focusPart } from '../../kit/actions/index.ts';
-import { Card } from '../../kit/page/index.ts';
+import { Card, SampleTag } from '../../kit/page/index.ts';
 import { shortTime } from '../../kit/short-time.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
@@ -75,7 +75,11 @@ function ShownRound({ others, readOthers, show, close, toPublish }: ShownRoundPr
       ref={card}
       className="rounds-view"
       title="多链接审核"
-      note={title}
+      note={
+        <>
+          {title} <SampleTag />
+        </>
+      }
       actions={
         <>
           <ActionButton icon={<ReloadOutlined />} onClick={refresh}>

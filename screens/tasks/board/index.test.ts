@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, mock, test } from 'node:test';
 import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
-import { writePageState } from '../../kit/page-state.ts';
 import { type BoardServices, createTaskBoard, dismissLastRun, type TaskBoard } from './index.ts';
 
 type Answer = (payload: { publish_date: string }) => unknown;
@@ -89,7 +88,6 @@ beforeEach(() => {
   mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: new Date(`${TODAY}T09:00:00`) });
   mock.method(document, 'hasFocus', () => focused);
   localStorage.clear();
-  writePageState('tasks.stores');
   sessionStorage.clear();
   sent = [];
   answers = {};

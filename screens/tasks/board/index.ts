@@ -1,7 +1,6 @@
 import type { Ask } from '../../kit/actions/index.ts';
 import type { Followed } from '../../kit/followed-state.ts';
 import type { Navigate } from '../../kit/navigate.ts';
-import { writePageState } from '../../kit/page-state.ts';
 import { writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT, SELECTED_PRODUCTS } from '../../kit/task-handoff.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
@@ -108,13 +107,13 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
 
   /** The next visit opens with the same products and stores. */
   function followSelection(): () => void {
-    let stored = state().selectedRecordIds;
+    let [products, stores] = [state().selectedRecordIds, state().chosenStoreIds];
+    writeStored(CHOSEN_STORES, JSON.stringify(stores));
     return subscribe(() => {
       const { selectedRecordIds, chosenStoreIds } = state();
-      writePageState(CHOSEN_STORES, chosenStoreIds);
-      if (selectedRecordIds === stored) return;
-      stored = selectedRecordIds;
-      writeStored(SELECTED_PRODUCTS, JSON.stringify(stored));
+      if (chosenStoreIds !== stores) writeStored(CHOSEN_STORES, JSON.stringify(chosenStoreIds));
+      if (selectedRecordIds !== products) writeStored(SELECTED_PRODUCTS, JSON.stringify(selectedRecordIds));
+      [products, stores] = [selectedRecordIds, chosenStoreIds];
     });
   }
 

@@ -1,5 +1,4 @@
 import { localDay } from '../../../contract/days.ts';
-import { readPageState } from '../../kit/page-state.ts';
 import { parseStored, readStored } from '../../kit/storage.ts';
 import {
   isHandedOver,
@@ -12,7 +11,7 @@ import {
 import { readLastRun } from './last-run.ts';
 import type { BoardFacts } from './state.ts';
 
-/** The stores that were chosen when the page was closed. They are kept as long as the window is open. */
+/** The stores that were chosen when the page was closed. Products that were interrupted go on in the same ones. */
 export const CHOSEN_STORES = 'tasks.stores';
 /** The date that was chosen when the page was closed. */
 export const LAST_TASK_DATE = 'publish.taskdate';
@@ -22,7 +21,6 @@ export function openingFacts(): BoardFacts {
   const handoff = readTaskHandoff();
   const autoStart = isHandedOver(handoff) ? handoff : null;
   const builderStores = takeFromSession(TASK_STORES);
-  const lastStores = readPageState(CHOSEN_STORES) as readonly string[] | undefined;
   const builderDate = takeFromSession(TASK_DATE);
   const today = localDay(new Date());
   const date = autoStart?.publish_date || builderDate || lastDate(today);
@@ -47,7 +45,7 @@ export function openingFacts(): BoardFacts {
     storeFilter: '',
     phaseFilter: '',
     selectedRecordIds: autoStart ? [autoStart.product_record_id] : savedSelection(),
-    chosenStoreIds: autoStart?.store_ids ?? (builderStores ? textList(builderStores) : (lastStores ?? [])),
+    chosenStoreIds: autoStart?.store_ids ?? textList(builderStores ?? readStored(CHOSEN_STORES)),
     currentPage: 1,
     pageSize: 10,
 

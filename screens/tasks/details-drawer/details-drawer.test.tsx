@@ -25,6 +25,7 @@ beforeEach(async () => {
   const invoke = async (type: string) => {
     if (type === 'tasks.status') return links.length > 0 ? links : [{ task_key: KEY, ...execution }];
     if (type === 'stores.list') return board.state().storeLogins;
+    if (type === 'stores.samples') return { samples: false };
     sent.push(type);
     if (!execution.execution_live) throw new Error('该任务没有在执行');
     execution.paused = type === 'tasks.pause';

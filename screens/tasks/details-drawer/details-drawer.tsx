@@ -5,6 +5,7 @@ import { countedLinks, type LiveStatus } from '../../../contract/task-phases.ts'
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { useLastOpened } from '../../kit/last-opened.ts';
+import { SampleTag } from '../../kit/page/index.ts';
 import type { Product } from '../board/index.ts';
 import { taskStanding } from '../task-standing.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
@@ -24,7 +25,11 @@ export function TaskDetailsDrawer() {
     <Drawer
       open={opened !== ''}
       size="min(1100px, 94vw)"
-      title={`任务详情 ${product?.row.任务编号 ?? ''}`}
+      title={
+        <>
+          任务详情 {product?.row.任务编号} <SampleTag />
+        </>
+      }
       destroyOnHidden
       onClose={() => board.change({ detailsRecordId: '' })}
     >

@@ -11,6 +11,7 @@ import {
 import { userErrorText } from '../../../kit/error-text.ts';
 import { FailureAlert } from '../../../kit/failure-alert.tsx';
 import { keepEqual } from '../../../kit/keep-equal.ts';
+import { SampleTag } from '../../../kit/page/index.ts';
 import { useAssistantPart } from '../../assistant-context.ts';
 import { type Standing, standingOf, writeButton } from '../standing.ts';
 import type { WorkAction } from '../use-work-action.ts';
@@ -68,7 +69,11 @@ function Details({ job, present, show, busy, action, close }: DetailsProps) {
     <ActionModal
       open
       width={1000}
-      title={job.title || '写入明细'}
+      title={
+        <>
+          {job.title || '写入明细'} <SampleTag />
+        </>
+      }
       footer={null}
       onCancel={close}
       // A seller who presses Enter at once has not read what will be written.

@@ -1,7 +1,7 @@
 import { Table } from 'antd';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { groupedErrorText } from '../../../kit/error-text.ts';
-import { Card, RowButton } from '../../../kit/page/index.ts';
+import { Card, RowButton, SampleTag } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useStoreNames } from '../../store-names.ts';
 import { differences } from '../differences.ts';
@@ -23,7 +23,14 @@ export function ListingCard({ editor }: { editor: Editor }) {
   const { store_ids = [], publish_date } = version?.builder_snapshot ?? {};
   const target = [...store_ids.map(storeName), publish_date && `${publish_date} 发布`].filter(Boolean);
   return (
-    <Card title="上架进度" note={target.join(' · ')}>
+    <Card
+      title="上架进度"
+      note={
+        <>
+          {target.join(' · ')} {isSent && <SampleTag />}
+        </>
+      }
+    >
       {version && !version.product_plan_only ? (
         <ListingSteps editor={editor} />
       ) : (
