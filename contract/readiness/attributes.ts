@@ -1,8 +1,10 @@
 import type { AttributeDefinition } from '../category-rules.ts';
 import { categoryNames, type Draft, type DraftCheck, type DraftForm } from '../drafts.ts';
+import { storeName } from '../stores.ts';
 import { rowsOf, textsOf, trimmed } from './draft-parts.ts';
 import type { AttributeState, CheckIssue, IssueKind } from './index.ts';
 import type { Judgement } from './judgement.ts';
+import type { ChosenStore } from './stores.ts';
 
 type Schema = AttributeState['schema'];
 
@@ -52,13 +54,15 @@ const MISSING = new RegExp(`^属性“(.+?)”：${ATTRIBUTE_MISSING}`);
 
 /**
  * The marketplace's questions, with those that the last check has found unanswered. Each store can have some of its own,
- * and `fields` are those of the first one.
+ * and `fields` are those of the first one. `chosen` are the stores now: some may have been dropped since the check.
  */
 export function withMissedFields(
   fields: AttributeDefinition[],
-  check?: DraftCheck | null,
+  check: DraftCheck | null | undefined,
+  chosen: ChosenStore[],
 ): AttributeDefinition[] {
-  const missed = new Set(textsOf(check?.errors).flatMap(error => MISSING.exec(error)?.[1] ?? []));
+  const unanswered = textsOf(check?.errors).flatMap(error => MISSING.exec(error)?.[1] ?? []);
+  const missed = new Set(unanswered.filter(name => isStillAsked(name, check, chosen)));
   if (missed.size === 0) return fields;
   const known = new Set(fields.map(({ name }) => name));
   const others = [...missed].filter(name => !known.has(name));
@@ -66,6 +70,15 @@ export function withMissedFields(
     ...fields.map(field => (missed.has(field.name) ? { ...field, required: true } : field)),
     ...others.map(name => ({ ...UNKNOWN_FIELD, name })),
   ];
+}
+
+function isStillAsked(name: string, check: DraftCheck | null | undefined, chosen: ChosenStore[]): boolean {
+  const asking = rowsOf(check?.store_reviews).filter(({ blocking_items }) =>
+    rowsOf(blocking_items).some(({ affected_field }) => affected_field === `属性“${name}”`),
+  );
+  const isAsking = ({ store }: ChosenStore) =>
+    !store || asking.some(({ store_name }) => store_name === storeName(store));
+  return asking.length === 0 || chosen.some(isAsking);
 }
 
 const UNKNOWN_FIELD: Omit<AttributeDefinition, 'name'> = {
@@ -125,10 +138,16 @@ function emptyIssues({ name, required, important }: AttributeDefinition, schema:
 }
 
 function valueIssues(definition: AttributeDefinition, value: string, { sources }: Schema): CheckIssue[] {
-  const { name, options, options_complete, free, multiple } = definition;
-  if (!options_complete || free || multiple || options.length === 0 || options.includes(value)) return [];
+  const { name, options } = definition;
+  if (!takesOnlyOptions(definition) || options.includes(value)) return [];
   const choice = `可选：${options.join('、')}；来源：${sources.join('、')}`;
   return [issue('预警', `属性不在平台选项中：${name}是“${value}”，${choice}`, name)];
+}
+
+/** Whether any other value is refused. */
+export function takesOnlyOptions(definition: AttributeDefinition): boolean {
+  const { options, options_complete, free, multiple } = definition;
+  return options_complete && !free && !multiple && options.length > 0;
 }
 
 function issue(kind: IssueKind, message: string, attribute = ''): CheckIssue {

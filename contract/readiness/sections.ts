@@ -23,7 +23,7 @@ export function ListingCheckSections(
   const chosen = chosenStores(form, stores);
   const rules = last.attributeState?.scope === attributeScope(item) ? last.attributeState.schema : NO_SCHEMA;
   // What only some of its stores require is known from the last check.
-  const definitions = withMissedFields(rules.fields, last.check);
+  const definitions = withMissedFields(rules.fields, last.check, chosen);
   const fields = builderFieldIssues(item, { ...rules, fields: definitions });
   const images = usableImages(item);
   const count = (category: string) => rowsOf(item.assets).filter(asset => asset.category === category).length;

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import type { Navigate } from '../../kit/navigate.ts';
 import { Folds } from './folds.tsx';
 import { imageStartFold } from './image-start.tsx';
 import { materialsFold } from './materials-part.tsx';
@@ -16,7 +17,7 @@ export interface EntriesProps {
 }
 
 /** What the seller brings: at first only the places for template and photos, then what was read from them. */
-export function Entries({ intake, state, isLocked }: EntriesProps) {
+export function Entries({ intake, state, isLocked, navigate }: EntriesProps & { navigate: Navigate }) {
   const { photos } = useSyncExternalStore(intake.photos.subscribe, intake.photos.state);
   const { template, reference, name, nameFrom, busy } = state;
   const isNamed = nameFrom === 'seller' || (nameFrom === 'opening' && name !== '');
@@ -29,7 +30,7 @@ export function Entries({ intake, state, isLocked }: EntriesProps) {
       {isEmpty && <p>把填好的模板和商品照片一起拖到这里，或者点任一按钮一起选择：</p>}
       <section className="intake-part" aria-label="商品资料">
         {!isEmpty && <NameField intake={intake} state={state} isLocked={isLocked} />}
-        <TemplateField intake={intake} state={state} disabled={disabled} />
+        <TemplateField intake={intake} state={state} disabled={disabled} navigate={navigate} />
         {!isEmpty && <Folds folds={ofProduct} />}
       </section>
       <section className="intake-part" aria-label="商品照片">

@@ -282,6 +282,15 @@ test('the dialog closes without a question only when nothing is lost, and a plan
   assert.deepEqual([visited, toasts], [[], ['“保鲜盒”的商品方案已生成']]);
 });
 
+test('a seller without a template begins a listing, once they agree to lose what they have brought', async () => {
+  const intake = await filled();
+  await intake.goWithoutTemplate(navigate);
+  assert.deepEqual([intake.state().open, visited], [true, []]);
+  agreed = true;
+  await intake.goWithoutTemplate(navigate);
+  assert.deepEqual([intake.state().open, visited], [false, ['builder']]);
+});
+
 test('a file that comes while the dialog closes does not keep the next product out', async () => {
   const product = await opened();
   await product.close();
