@@ -50,6 +50,8 @@ export interface Publication {
   published_in: string[];
   /** When the last of them has taken it; empty before. */
   published_at: string;
+  /** The codes of the stores where it has failed, with the reasons, as far as the sidecar tells them. */
+  failed_in?: { store: string; reason: string }[];
 }
 
 /** A draft to which the seller has just added images. */
@@ -121,7 +123,7 @@ export interface DraftSku extends Partial<FromTable>, Partial<Calculation>, Part
   stock: number;
   /** The id of an asset, or empty. */
   image: string;
-  /** The asset that it has got because of its name. When the seller chooses another or none, it doesn't get that one again. */
+  /** The asset that it has got by itself, mostly because of its name. When the seller chooses another or none, it doesn't get that one again. */
   named_image?: string;
   /** What the seller has confirmed about the SKU itself: its size or kind, and how many pieces are sold together. */
   source_specification?: string;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { money, price, typedNumber, typedPrice } from './money.ts';
+import { isLoss, money, price, typedNumber, typedPrice } from './money.ts';
 
 test('an amount is exact, or it is refused', () => {
   const amounts = [12.5, '1.05', '007', 0, '9999999.99'];
@@ -16,6 +16,18 @@ test('a price is exact to the cent, or it is refused', () => {
   for (const multiplier of ['1.3333', '1.00000', '-1', ''])
     assert.throws(() => price('12.30', 2, 3, multiplier), multiplier);
   assert.throws(() => price(1, 1.5, 0), /整数/);
+});
+
+test('a sale at a loss is found by all that it costs, as far as that is known', () => {
+  const sales: [price: unknown, cost: unknown, shipping_fee: unknown, isLoss: boolean][] = [
+    [7.69, '3.20', '4.50', true],
+    [7.7, '3.20', '4.50', false],
+    [3.9, 4, null, true],
+    [1, null, 4.5, false],
+    [null, 3.2, 4.5, false],
+  ];
+  for (const [price, cost, shipping_fee, expected] of sales)
+    assert.equal(isLoss({ price, cost, shipping_fee }), expected, String(price));
 });
 
 test('a price is read as sellers type and copy it, and one with two meanings is refused', () => {

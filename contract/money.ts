@@ -80,6 +80,19 @@ export function isPrice(value: unknown): value is number {
   );
 }
 
+/** Whether a sale brings less than the goods and their shipping cost. An unknown fee counts as none. */
+export function isLoss({
+  price,
+  cost,
+  shipping_fee,
+}: Record<'price' | 'cost' | 'shipping_fee', unknown>): boolean {
+  const [income, goods, fee] = [price, cost, shipping_fee].map(amount => nearestCents(Number(amount ?? 0)));
+  return Boolean(income && goods) && Number(income) < Number(goods) + Number(fee);
+}
+
+/** What that is called beside a price. */
+export const LOSS = '亏本';
+
 /**
  * The plain digits of a number as the seller types it or copies it from a spreadsheet: “￥１，２９９。５” is 1299.5. Undefined
  * when it could mean something else, such as “1,29” or “30元/件”. Without a unit, the number is a bare factor: nobody writes

@@ -76,6 +76,12 @@ test('the text that a phone shares becomes a filled listing, while the seller go
   assert.equal(form.skus?.length, 6);
   const kinds = Object.groupBy(assets, ({ category }) => category);
   assert.deepEqual([kinds.main?.length, kinds.detail?.length, kinds.sku?.length], [5, 3, 2]);
+
+  // What is typed after this must not land in the field before.
+  await page.locator('[aria-label^=价格]').click();
+  await button('检查填写').click();
+  await button('去处理').click();
+  await page.waitForSelector('[aria-label=一级类目]:focus');
 });
 
 test('the login outlasts a restart, until the seller logs out, which also ends a read', async () => {

@@ -177,9 +177,9 @@ test('a proposed plan is mended and fills a listing, which is published once whe
   await chooseStore();
   await take(PUBLISH);
   await says(`${PUBLISH}失败：图片还没有全部做好并验收`);
-  await assert.rejects(act(id, 'plan_continue'), /请先回答这个类目是否需要资质/);
-  await act(id, 'verify_store');
+  // What the store demands may be looked up after its images were ordered.
   await act(id, 'plan_continue');
+  await act(id, 'verify_store');
   await deliverImages(program.root, await read(id));
   await publish(id);
 });

@@ -1,8 +1,10 @@
 import type { AttributeDefinition } from '../category-rules.ts';
 import { categoryNames, type Draft, type DraftCheck, type DraftForm } from '../drafts.ts';
+import { storeName } from '../stores.ts';
 import { rowsOf, textsOf, trimmed } from './draft-parts.ts';
 import type { AttributeState, CheckIssue, IssueKind } from './index.ts';
 import type { Judgement } from './judgement.ts';
+import type { ChosenStore } from './stores.ts';
 
 type Schema = AttributeState['schema'];
 
@@ -27,12 +29,14 @@ export function builderFieldIssues(
   return { issues, status: schema.platform ? 'ready' : 'warning' };
 }
 
-/** Without the marketplace's own rules, category and attributes are never ready. */
+/** Without the marketplace's own rules, category and attributes are ready only once the check has passed. */
 export function judgeCategory(
   form: DraftForm,
   { issues, status }: FieldIssues,
   definitions: AttributeDefinition[],
+  isPassed: boolean,
 ): Judgement {
+  const isReady = status === 'ready' || (isPassed && issues.every(({ kind }) => kind === '提醒'));
   const found = missingCategories(form);
   // Those that the marketplace asks for may be empty, unless an issue says otherwise.
   const known = new Set(definitions.map(({ name }) => trimmed(name)));
@@ -40,9 +44,9 @@ export function judgeCategory(
     ({ name, value }) => !trimmed(name) || !(trimmed(value) || known.has(trimmed(name))),
   );
   if (unfilled) found.push({ ...issue('缺失', '有属性还没有填名称或内容'), attribute: unfilled.name ?? '' });
-  else if (status !== 'ready') found.push(issue('建议', '平台属性与店铺类目仍待检查'));
+  else if (!isReady) found.push(issue('建议', '平台属性与店铺类目仍待检查'));
   return {
-    status: found.some(({ kind }) => kind === '缺失') ? 'blocked' : status,
+    status: found.some(({ kind }) => kind === '缺失') ? 'blocked' : isReady ? 'ready' : status,
     issues: [...found, ...issues].map(({ message }) => message),
     hints: found,
   };
@@ -52,13 +56,15 @@ const MISSING = new RegExp(`^属性“(.+?)”：${ATTRIBUTE_MISSING}`);
 
 /**
  * The marketplace's questions, with those that the last check has found unanswered. Each store can have some of its own,
- * and `fields` are those of the first one.
+ * and `fields` are those of the first one. `chosen` are the stores now: some may have been dropped since the check.
  */
 export function withMissedFields(
   fields: AttributeDefinition[],
-  check?: DraftCheck | null,
+  check: DraftCheck | null | undefined,
+  chosen: ChosenStore[],
 ): AttributeDefinition[] {
-  const missed = new Set(textsOf(check?.errors).flatMap(error => MISSING.exec(error)?.[1] ?? []));
+  const unanswered = textsOf(check?.errors).flatMap(error => MISSING.exec(error)?.[1] ?? []);
+  const missed = new Set(unanswered.filter(name => isStillAsked(name, check, chosen)));
   if (missed.size === 0) return fields;
   const known = new Set(fields.map(({ name }) => name));
   const others = [...missed].filter(name => !known.has(name));
@@ -66,6 +72,15 @@ export function withMissedFields(
     ...fields.map(field => (missed.has(field.name) ? { ...field, required: true } : field)),
     ...others.map(name => ({ ...UNKNOWN_FIELD, name })),
   ];
+}
+
+function isStillAsked(name: string, check: DraftCheck | null | undefined, chosen: ChosenStore[]): boolean {
+  const asking = rowsOf(check?.store_reviews).filter(({ blocking_items }) =>
+    rowsOf(blocking_items).some(({ affected_field }) => affected_field === `属性“${name}”`),
+  );
+  const isAsking = ({ store }: ChosenStore) =>
+    !store || asking.some(({ store_name }) => store_name === storeName(store));
+  return asking.length === 0 || chosen.some(isAsking);
 }
 
 const UNKNOWN_FIELD: Omit<AttributeDefinition, 'name'> = {
@@ -125,10 +140,16 @@ function emptyIssues({ name, required, important }: AttributeDefinition, schema:
 }
 
 function valueIssues(definition: AttributeDefinition, value: string, { sources }: Schema): CheckIssue[] {
-  const { name, options, options_complete, free, multiple } = definition;
-  if (!options_complete || free || multiple || options.length === 0 || options.includes(value)) return [];
+  const { name, options } = definition;
+  if (!takesOnlyOptions(definition) || options.includes(value)) return [];
   const choice = `可选：${options.join('、')}；来源：${sources.join('、')}`;
   return [issue('预警', `属性不在平台选项中：${name}是“${value}”，${choice}`, name)];
+}
+
+/** Whether any other value is refused. */
+export function takesOnlyOptions(definition: AttributeDefinition): boolean {
+  const { options, options_complete, free, multiple } = definition;
+  return options_complete && !free && !multiple && options.length > 0;
 }
 
 function issue(kind: IssueKind, message: string, attribute = ''): CheckIssue {

@@ -261,10 +261,12 @@ test('what the check answers is shown once, and leads to the place that it speak
   );
 });
 
-test('category and attributes are only ready by the rules of the present store and category', () => {
+test('category and attributes are ready by the rules of the present store and category, or by the check', () => {
   const elsewhere = rulesFor(draft({ category3: '玻璃杯' }));
-  for (const attributeState of [elsewhere, null])
-    assert.equal(judge(draft(), { attributeState }).status('category'), 'warning');
+  for (const attributeState of [elsewhere, null]) {
+    assert.equal(judge(draft(), { attributeState, checkCurrent: false }).status('category'), 'warning');
+    assert.deepEqual(judge(draft(), { attributeState }).hints, []);
+  }
 
   const { form } = draft();
   const recommendations = [{ names: ['家居', '杯具', '保温杯'], path: '', reason: '标题相近' }];
@@ -303,20 +305,28 @@ test('a required attribute is missing also before the rules of the store were re
   assert.deepEqual(missing(draft({ attributes: emptied })), ['自定', '材质', '产地']);
 });
 
-test('what only some of the stores require is asked for as well', () => {
+test('what only some of the stores require is asked for as well, until the seller drops these', () => {
   const errors = ['属性“产地”：必填，没有填写（“云栖”要求）', '属性“标准”：必填，没有填写（“云栖”要求）'];
   const fields = [
     { name: '材质', required: true },
     { name: '产地', required: false },
   ] as AttributeDefinition[];
   assert.deepEqual(
-    withMissedFields(fields, { errors } as DraftCheck).map(({ name, required }) => [name, required]),
+    withMissedFields(fields, { errors } as DraftCheck, []).map(({ name, required }) => [name, required]),
     [
       ['材质', true],
       ['产地', true],
       ['标准', true],
     ],
   );
+
+  const blocking_items = [{ affected_field: '属性“产地”' }, { affected_field: '属性“标准”' }];
+  const check = { errors, store_reviews: [{ store_name: '云栖', blocking_items }] } as DraftCheck;
+  const asked = (...names: string[]) => {
+    const chosen = names.map(name => ({ id: name, store: { record_id: name, name } }));
+    return withMissedFields(fields, check, chosen).filter(({ required }) => required).length;
+  };
+  assert.deepEqual([asked('暖屿', '云栖'), asked('暖屿')], [3, 1]);
 });
 
 test('a check is outdated by any change of what it judged', () => {

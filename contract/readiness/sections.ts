@@ -23,7 +23,7 @@ export function ListingCheckSections(
   const chosen = chosenStores(form, stores);
   const rules = last.attributeState?.scope === attributeScope(item) ? last.attributeState.schema : NO_SCHEMA;
   // What only some of its stores require is known from the last check.
-  const definitions = withMissedFields(rules.fields, last.check);
+  const definitions = withMissedFields(rules.fields, last.check, chosen);
   const fields = builderFieldIssues(item, { ...rules, fields: definitions });
   const images = usableImages(item);
   const count = (category: string) => rowsOf(item.assets).filter(asset => asset.category === category).length;
@@ -38,6 +38,7 @@ export function ListingCheckSections(
   const main: CheckIssue = { kind: '缺失', target: 'materials', message: '缺少主图' };
   const detail: CheckIssue = { kind: '缺失', target: 'materials', message: '缺少详情图' };
   const formal = judgeFormal(last);
+  const isPassed = hasPassed(currentCheck(last));
   // A section that the check has refused isn't ready, even when nothing is missing here.
   const refused = new Set(formal.status === 'blocked' ? formal.hints.map(({ target }) => target) : []);
   const sections: CheckSection[] = [
@@ -48,8 +49,8 @@ export function ListingCheckSections(
       label: '素材',
       ...judgedBy([...(summary.main ? [] : [main]), ...(summary.detail ? [] : [detail])]),
     },
-    { key: 'category', label: '类目与属性', ...judgeCategory(form, fields, definitions) },
-    { key: 'sku', label: 'SKU', ...judgeSkus(item, hasPassed(currentCheck(last))) },
+    { key: 'category', label: '类目与属性', ...judgeCategory(form, fields, definitions, isPassed) },
+    { key: 'sku', label: 'SKU', ...judgeSkus(item, isPassed) },
     { key: 'formal', label: '正式检查', ...formal },
   ];
   for (const section of sections) if (refused.has(section.key)) section.status = 'blocked';

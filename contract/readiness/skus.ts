@@ -1,6 +1,6 @@
 import { type Draft, type DraftForm, type DraftSku, skuLabel, USUAL_STOCK } from '../drafts.ts';
 import { EMOJI, specValueFault } from '../listing-text-limits.ts';
-import { isPrice, LOW_PRICE, yuanText } from '../money.ts';
+import { isLoss, isPrice, LOSS, LOW_PRICE, yuanText } from '../money.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';
 import { usableImages } from './images.ts';
 import type { CheckIssue, IssueKind } from './index.ts';
@@ -93,6 +93,7 @@ export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
     if (!hasPrice(sku)) add('缺失', priceFault(price), 'price', trimmed(price) ? '无效' : '未填写');
     else if (Number(price) < LOW_PRICE)
       add('预警', SKU_FAULTS.lowPrice(Number(price)), 'price', `低于${LOW_PRICE}元`);
+    if (isSoldAtLoss(sku)) add('提醒', '价格低于成本加运费，请核对', 'price', LOSS);
     if (!Number.isSafeInteger(stock) || stock <= 0)
       add('缺失', '库存必须是大于0的整数', 'stock', stock === 0 ? '应大于0' : '无效');
     if (sameValues.get(valuesKey(sku))?.length !== 1)
@@ -131,6 +132,12 @@ export function judgeSkus(item: DraftSkus, warningsPassed: boolean): Judgement {
   if (issues.length > 0) return { status: 'blocked', issues, hints };
   const warned = !warningsPassed && found.some(({ kind }) => kind === '预警');
   return { status: warned ? 'warning' : 'ready', issues, hints };
+}
+
+/** A supplier's table has the cost of its own unit, and prices the SKU by its rule. */
+export function isSoldAtLoss(sku: SkuRow): boolean {
+  const { price, cost, shipping_fee, source_sku_code } = sku;
+  return !source_sku_code && isLoss({ price, cost, shipping_fee });
 }
 
 function hasPrice({ price }: SkuRow): boolean {

@@ -60,6 +60,7 @@ export function isWithoutSkus(draft: Pick<Draft, 'code' | 'form'>): boolean {
   return skus.length === 1 && skus.every(isEmpty);
 }
 
-function isEmpty({ value1, value2, code, price, image }: DraftSku): boolean {
-  return !price && !image && [value1, value2, code].every(text => !text?.trim());
+function isEmpty({ value1, value2, code, price, image, named_image }: DraftSku): boolean {
+  // An image that has come by itself says nothing.
+  return !price && (!image || image === named_image) && [value1, value2, code].every(text => !text?.trim());
 }

@@ -41,6 +41,19 @@ test('an image that has come with the name changes with it', () => {
   assert.equal(renamed('米白色 L码'), '白色 L.jpg');
 });
 
+test('the only SKU of a product takes its first main image, and gives it back when others come', () => {
+  const main = ['正面', '侧面'].map(
+    name => ({ ...assets[0], id: name, name, category: 'main' }) as DraftAsset,
+  );
+  const form = withDefaults({ skus: [sku('1', { value1: '红色' })] }, main);
+  assert.equal(form.skus?.[0]?.image, '正面');
+  const images = (skus: DraftSku[]) => withDefaults({ ...form, skus }, main).skus?.map(({ image }) => image);
+  const [only = sku('1', {})] = form.skus ?? [];
+  assert.deepEqual(images([{ ...only, image: '' }]), ['']);
+  assert.deepEqual(images([only, sku('2', { value1: '蓝色' })]), ['', '']);
+  assert.deepEqual(images([{ ...only, image: '侧面' }, sku('2', {})]), ['侧面', '']);
+});
+
 test('a day that is missing or over becomes today, and a later one stays', () => {
   for (const [day, expected] of [
     ['', TODAY],

@@ -48,22 +48,30 @@ export function fillInDefaults(editor: DraftEditor): void {
 /** Null when there is nothing to fill in. */
 export function defaultsFor(draft: Draft, today?: string): Partial<DraftForm> | null {
   const publish_date = publishDay(draft.form, today);
-  const skus = withNamedImages(draft);
+  const skus = withOwnImages(draft);
   const isLate = publish_date !== draft.form.publish_date;
   return isLate || skus ? { ...(isLate && { publish_date }), ...(skus && { skus }) } : null;
 }
 
 /**
- * A SKU without an image takes the one that has its name, when only one can be meant. The same goes for a SKU whose image has
- * come like this, and whose name has changed since. An image that the seller has chosen stays.
+ * A SKU without an image takes the one that has its name, when only one can be meant. The only SKU of a product is what the
+ * first main image shows. The same goes for a SKU whose image has come like this, and whose name has changed since. An image
+ * that the seller has chosen stays.
  */
-function withNamedImages(draft: Draft): DraftSku[] | null {
+function withOwnImages(draft: Draft): DraftSku[] | null {
   const { skus = [] } = draft.form;
   const isOpen = ({ image, named_image }: DraftSku) => !image || image === named_image;
   if (draft.assets.length === 0 || !skus.some(isOpen)) return null;
   const rows = matchRows(draft);
+  const main = draft.assets.filter(({ category }) => category === 'main').map(({ id }) => id);
+  const [ofOnly = ''] = skus.length === 1 ? main : [];
   const next = skus.map((sku, index): DraftSku => {
-    const { current = '', suggested = '' } = rows[index] ?? {};
+    const { current = '', suggested: named = '', candidates = [] } = rows[index] ?? {};
+    const isNamed = candidates.some(({ id }) => id === current);
+    // It was the only SKU when it got the main image. That can show any of them now.
+    if (!ofOnly && !isNamed && current === sku.named_image && main.includes(current))
+      return { ...sku, image: '', named_image: '' };
+    const suggested = named || ofOnly;
     const isFree = !current || isOpen(sku);
     const isNew = suggested !== '' && suggested !== sku.named_image && suggested !== current;
     return isFree && isNew ? { ...sku, image: suggested, named_image: suggested } : sku;

@@ -1,5 +1,5 @@
 import type { Draft, DraftState, DraftSummary, Publication } from '../../contract/drafts.ts';
-import { asList, asText, isFilled } from '../../contract/payload.ts';
+import { asList, asText, isFilled, isRecord } from '../../contract/payload.ts';
 import { TASK_PHASE_LABELS, type TaskPhase } from '../../contract/task-phases.ts';
 import { TASK_PHASE_TONES, type Tone } from '../kit/tones.tsx';
 
@@ -30,9 +30,14 @@ export function draftStanding({ state, publication }: Pick<DraftSummary, 'state'
 
 /** How far the stores are, as far as the sidecar has said it. Without a phase that this version knows, nobody knows. */
 export function knownPublication({ publication }: Pick<Draft, 'publication'>): Publication | undefined {
-  const { phase, published_in, published_at }: Partial<Publication> = publication ?? {};
+  const { phase, published_in, published_at, failed_in }: Partial<Publication> = publication ?? {};
   if (!phase || !Object.hasOwn(TASK_PHASE_LABELS, phase)) return undefined;
-  return { phase, published_in: asList(published_in).filter(isFilled), published_at: asText(published_at) };
+  return {
+    phase,
+    published_in: asList(published_in).filter(isFilled),
+    published_at: asText(published_at),
+    failed_in: asList(failed_in).filter(isRecord) as Publication['failed_in'],
+  };
 }
 
 /** Whether all its stores have the product. Then nothing is missing any more, and nothing is left to do. */

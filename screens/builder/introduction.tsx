@@ -1,7 +1,7 @@
 import { Alert } from 'antd';
 import { ActionButton } from '../kit/actions/index.ts';
-import type { Navigate } from '../kit/navigate.ts';
-import { readStored } from '../kit/storage.ts';
+import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
+import { parseStored, readStored } from '../kit/storage.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import './notices.css';
 
@@ -12,6 +12,8 @@ interface Props extends Pick<EditorState, 'draft' | 'opening' | 'busy'> {
 
 /** Holds the id of the draft that a product plan sent here for review. */
 export const REVIEWED_DRAFT = 'sop.review.builder';
+/** Holds the plan of that draft, as it was handed over. */
+export const REVIEWED_PLAN = 'sop.review.plan';
 
 /** What happens while the seller fills in a draft, and when they press the main button. */
 export const HOW_IT_WORKS =
@@ -31,10 +33,12 @@ export function Introduction({ draft, opening, busy, editor, navigate }: Props) 
           action={
             <ActionButton
               size="small"
+              uiRole="functional"
+              icon={null}
               disabled={busy}
-              onClick={() => void editor.runBuilderAction(() => navigate('plan-check'))}
+              onClick={() => void editor.runBuilderAction(() => goOn(navigate))}
             >
-              保存并返回工作台
+              继续上架
             </ActionButton>
           }
         />
@@ -50,4 +54,10 @@ export function Introduction({ draft, opening, busy, editor, navigate }: Props) 
       )}
     </>
   );
+}
+
+/** Back to the page of the planned listing. Earlier versions didn't store its plan. */
+function goOn(navigate: Navigate): Promise<boolean> {
+  const plan = parseStored(readStored(REVIEWED_PLAN)) as PlanHandoff | null;
+  return plan ? navigate('builder', plan) : navigate('plan-check');
 }

@@ -44,7 +44,7 @@ interface Props
   stores: StoreRecord[] | null;
   editor: DraftEditor;
   listing: Listing;
-  /** Leads to the list of what is still open. */
+  /** Leads to the list of all that is still open. */
   showHints(): void;
 }
 
@@ -192,6 +192,9 @@ function Standing({ showHints, ...shown }: Props) {
   const [first] = missing;
   const status = statusOf(shown, missing.length > 0);
   const hasRoom = !status || status.kind === 'success';
+  /** What the check has found for no field can only be read. */
+  const settle = () =>
+    first && first.target !== 'formal' ? focusBuilderField(first.target, first) : showHints();
   return (
     <div className="listing-bar-standing">
       <p data-kind={status?.kind} role="status" title={status?.text}>
@@ -205,7 +208,7 @@ function Standing({ showHints, ...shown }: Props) {
         )}
       </p>
       {status?.brief && (
-        <ActionButton size="small" onClick={showHints}>
+        <ActionButton size="small" onClick={settle}>
           去处理
         </ActionButton>
       )}

@@ -3,6 +3,7 @@ import { memo, useCallback, useDeferredValue, useState } from 'react';
 import type { Draft } from '../../contract/drafts.ts';
 import { LONGEST_TITLE, typedTitle } from '../../contract/listing-text-limits.ts';
 import { builderSkuIssues } from '../../contract/readiness/index.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
 import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { useTypedText } from '../kit/typed-text.ts';
@@ -22,8 +23,13 @@ interface Props {
   editor: DraftEditor;
 }
 
+interface CardProps extends Props {
+  /** Null until they have been read. */
+  stores: StoreRecord[] | null;
+}
+
 /** The product's title, category, attributes, SKUs and certificates. */
-export const ProductCard = memo(({ draft, editable, editor }: Props) => {
+export const ProductCard = memo(({ draft, stores, editable, editor }: CardProps) => {
   const { form, dimension_notices = [] } = draft;
   const isDone = isPublished(draft);
   return (
@@ -53,6 +59,7 @@ export const ProductCard = memo(({ draft, editable, editor }: Props) => {
           <AttributePanel
             key={draft.id}
             item={draft}
+            stores={stores}
             editable={editable}
             change={editor.editBuilderForm}
             onState={editor.setAttributeState}

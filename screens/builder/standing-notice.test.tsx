@@ -21,7 +21,7 @@ test('a listing is started again only when that can help', async () => {
     [
       [undefined, [], /继续执行上架/, 'start'],
       ['waiting', ['ST01'], /1\/2 家店铺已上架：ST01/, 'start'],
-      ['failed', ['ST01'], /1\/2 家店铺已上架：ST01/, 'start'],
+      ['failed', ['ST01'], /ST02：余额不足。1\/2 家店铺已上架：ST01/, 'start'],
       ['cancelled', [], /已取消/, 'start'],
       ['planned', [], /已计划/, 'tasks'],
       ['running', ['ST02'], /进行中.*1\/2 家店铺已上架：ST02/, 'tasks'],
@@ -30,7 +30,13 @@ test('a listing is started again only when that can help', async () => {
       ['success', ['ST01', 'ST02'], /已上架到 2 家店铺.*ST01、ST02/, undefined],
     ];
   for (const [phase, published_in, told, expected] of cases) {
-    const publication: Publication | undefined = phase && { phase, published_in, published_at: '' };
+    const failed_in = [{ store: 'ST02', reason: '余额不足。' }];
+    const publication: Publication | undefined = phase && {
+      phase,
+      published_in,
+      published_at: '',
+      failed_in,
+    };
     const draft = testDraft({ state: 'ready', form: { store_ids: ['s1', 's2'] }, publication });
     await act(async () =>
       root.render(<StandingNotice draft={draft} busy={false} listing={listing} editor={{} as DraftEditor} />),

@@ -4,6 +4,7 @@ import { memo } from 'react';
 import { type Draft, type DraftState, type Publication, targetStores } from '../../contract/drafts.ts';
 import type { TaskPhase } from '../../contract/task-phases.ts';
 import { RunButton } from '../kit/actions/index.ts';
+import { userErrorText } from '../kit/error-text.ts';
 import { SampleTag } from '../kit/page/index.ts';
 import { shortTime } from '../kit/short-time.ts';
 import { copyDraft } from './copy-draft.ts';
@@ -46,7 +47,7 @@ const OF_TASKS: Partial<Record<TaskPhase, [type: Saying['type'], title: string, 
     '有店铺的上架结果待确认',
     '商品可能已经在店铺里。请先到店铺后台核对，再到上架任务里标记结果。',
   ],
-  failed: ['error', '有店铺上架失败', '失败的原因在上架任务里。继续后只在还没有上架的店铺重新上架。'],
+  failed: ['error', '有店铺上架失败', '继续后只在还没有上架的店铺重新上架。'],
   cancelled: ['info', '有店铺的上架已取消', '继续后转到上架任务，确认后重新上架。'],
   missed: ['warning', '已错过定时上架', '继续后转到上架任务并开始上架。'],
 };
@@ -100,9 +101,10 @@ function sayingOf(draft: Draft): Saying {
     NEXT_STEPS[state],
   ];
   const standing = `${publication ? storesSoFar(draft, publication) : ''}${text}`;
+  const failures = publication?.phase === 'failed' && failuresOf(publication);
   // There is no task left that the seller would have to cancel.
   const correction = HOW_TO_CORRECT[publication?.phase === 'cancelled' ? 'created' : state];
-  return { type, title, lines: [standing, !isUnderWay(draft) && correction] };
+  return { type, title, lines: [failures, standing, !isUnderWay(draft) && correction] };
 }
 
 function published({ published_in: stores, published_at: at }: Publication): Saying {
@@ -113,6 +115,14 @@ function published({ published_in: stores, published_at: at }: Publication): Say
     title: stores.length > 0 ? `已上架到 ${stores.length} 家店铺` : '已上架',
     lines: [`${facts && `${facts}。`}资料不能再改；要在其他店铺上架，请复制为新商品。`],
   };
+}
+
+/** What the reasons say about the publish tasks' own button isn't for here. */
+function failuresOf({ failed_in: stores = [] }: Publication): string {
+  const reasons = stores.map(
+    ({ store, reason }) => `${store}：${userErrorText(reason).replace(/(，再点“启动”)?。?$/, '')}`,
+  );
+  return reasons.length > 0 ? `${reasons.join('；')}。` : '失败的原因在上架任务里。';
 }
 
 /** Nothing before the first store has the product. */

@@ -15,6 +15,7 @@ interface Props extends Pick<EditorState, 'stores' | 'storesFailure' | 'readingS
 /** The id of the field, whatever it looks like. Messages lead to it. */
 const FIELD = 'builder-stores';
 const LABEL = '任务店铺';
+const DISABLED = '停用';
 /** In place of the name of a chosen store that was removed since. */
 const GONE = '已不在店铺列表中的店铺';
 
@@ -34,7 +35,7 @@ function StoreTicks({ stores, editable, chosen, choose }: Props & { stores: Stor
     ...stores.map(store => ({
       id: store.record_id,
       text: storeLabel(store),
-      closed: storeEnabled(store) ? '' : '店铺已停用',
+      closed: storeEnabled(store) ? '' : DISABLED,
     })),
     ...goneStores(chosen, stores).map(id => ({ id, text: GONE, closed: '' })),
   ];
@@ -46,13 +47,14 @@ function StoreTicks({ stores, editable, chosen, choose }: Props & { stores: Stor
         return (
           <Checkbox
             key={id}
-            title={closed || text}
+            title={text}
             checked={isChosen}
             // A chosen store that was disabled later can still be removed.
             disabled={!editable || (closed !== '' && !isChosen)}
             onChange={() => choose(isChosen ? chosen.filter(other => other !== id) : [...chosen, id])}
           >
-            {text}
+            <span>{text}</span>
+            {closed && <small>{closed}</small>}
           </Checkbox>
         );
       })}
@@ -79,7 +81,7 @@ function StoreList({ stores, storesFailure, readingStores, editable, chosen, cho
           ? [
               ...stores.map(store => ({
                 value: store.record_id,
-                label: storeLabel(store),
+                label: storeEnabled(store) ? storeLabel(store) : `${storeLabel(store)} · ${DISABLED}`,
                 // A chosen store that was disabled later can still be removed.
                 disabled: !storeEnabled(store) && !chosen.includes(store.record_id),
               })),

@@ -4,7 +4,7 @@ import type { CheckIssue } from '../../contract/readiness/index.ts';
 import type { EditorState } from '../builder/draft-editor/index.ts';
 import { Failures } from '../builder/failures.tsx';
 import { focusBuilderField } from '../builder/focus-field.ts';
-import { REVIEWED_DRAFT } from '../builder/introduction.tsx';
+import { REVIEWED_DRAFT, REVIEWED_PLAN } from '../builder/introduction.tsx';
 import { LostEditsNotice } from '../builder/lost-edits-notice.tsx';
 import { useDraftEditor } from '../builder/use-draft-editor.ts';
 import { ask, ClosedReasonContext } from '../kit/actions/index.ts';
@@ -62,7 +62,8 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
   useEffect(() => {
     writeStored(SELECTED_PLAN, product.id);
     writeStored(REVIEWED_DRAFT, isOpen ? (job.builder_id ?? null) : null);
-  }, [product, job.builder_id, isOpen]);
+    writeStored(REVIEWED_PLAN, isOpen ? JSON.stringify(handoff) : null);
+  }, [product, job.builder_id, isOpen, handoff]);
 
   // Draft and product are read apart from each other. Whichever is older is read again.
   useEffect(() => {

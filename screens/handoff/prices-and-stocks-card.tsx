@@ -89,6 +89,7 @@ export function PricesAndStocksCard({
           <AttributePanel
             key={draft.id}
             item={draft}
+            stores={stores}
             editable={editable}
             change={editor.editBuilderForm}
             onState={editor.setAttributeState}
@@ -96,20 +97,19 @@ export function PricesAndStocksCard({
         </details>
       </section>
       <section id="builder-edit-sku" aria-label="价格与库存" className="listing-offers">
-        {ids.length > 1 && (
-          <Tabs
-            size="small"
-            activeKey={store}
-            onChange={key => isTypingTaken() && choose(key)}
-            items={[
-              { key: ALL_STORES, label: '全部店铺' },
-              ...ids.map(id => ({
-                key: id,
-                label: <StoreTab name={nameOf(id)} form={form} store={id} />,
-              })),
-            ]}
-          />
-        )}
+        {/* Also without stores, so that nothing below moves when the seller chooses them. */}
+        <Tabs
+          size="small"
+          activeKey={store}
+          onChange={key => isTypingTaken() && choose(key)}
+          items={[
+            { key: ALL_STORES, label: '全部店铺' },
+            ...(ids.length > 1 ? ids : []).map(id => ({
+              key: id,
+              label: <StoreTab name={nameOf(id)} form={form} store={id} />,
+            })),
+          ]}
+        />
         {store ? (
           <StorePrices
             key={store}

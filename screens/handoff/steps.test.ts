@@ -73,6 +73,14 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
     ['store', { issues: ['options', 'qualification'] }, 'store next verify'],
     ['not read', { issues: ['options'], product: NOT_READ }, 'store open verify answer'],
     [
+      'read without its certificates',
+      {
+        issues: ['qualification'],
+        product: { ...NOT_READ, store_verification_attempt: { matched: true, error: '' } },
+      },
+      'store open verify answer',
+    ],
+    [
       'not read, and then another category',
       { issues: ['options'], product: NOT_READ, form: { category3: '收纳篮' } },
       'store next verify',

@@ -230,9 +230,18 @@ function storeStep({ job, draft, stores, issues }: Found): ListingStep {
     found?.store_id === store_id &&
     categoryNames(draft.form).every((part, at) => part === found.category[at]);
   const demand = found?.status === 'blocked' ? found.issues.join('；') : '';
-  if (!isOfNow || (!demand && attempt.matched)) return { ...next, text: '有改动，准备时核对' };
+  const wasRead = attempt.matched && found?.status !== 'untrusted';
+  if (!isOfNow || (!demand && wasRead)) return { ...next, text: '有改动，准备时核对' };
   // What the store's own page demands can't be answered otherwise.
   if (demand) return { ...next, state: 'open', text: '资质待补齐', need: demand };
+  if (attempt.matched)
+    return {
+      ...next,
+      state: 'open',
+      text: '没能读全后台',
+      need: `没能读全${name}的资质要求`,
+      ways: ['answer'],
+    };
   // It was only read, so that nothing is in doubt.
   const reason = leavesDoubt(attempt.error) ? '' : `：${userErrorText(attempt.error)}`;
   const need = `没能读到${name}的后台${reason}`;

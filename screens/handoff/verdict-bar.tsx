@@ -61,6 +61,8 @@ export function VerdictBar({ product, job, draft, state, verdict, preparing, act
         {/* Its place stays, so that no other button slides under the pointer. */}
         <span className="verdict-prepare" data-done={isPrepared}>
           <RunButton
+            // A hidden button would leave its tip behind, until the pointer moves.
+            key={String(isPrepared)}
             type="primary"
             uiRole="primary"
             icon={<CheckOutlined />}

@@ -82,5 +82,12 @@ test('a plan lacks an attribute that its category demands, and SKUs that differ,
     [[job({ skus }, '已采用方案')]],
     [[job({ category3: '玻璃杯' })]],
   ];
+  const begun = job({ attributes });
+  begun.preparation.name = '马克杯';
+  begun.preparation.product_plan_completion = {
+    ...{ basic: '需要处理', copy: '已完成', image: '已完成' },
+    blocking_items: ['请补齐商品名称和SKU基础信息'],
+  } as never;
+  cases.push([[begun], '请先添加SKU']);
   for (const [shown, basic, copy] of cases) assert.deepEqual(stepsOf(...shown).slice(0, 2), [basic, copy]);
 });

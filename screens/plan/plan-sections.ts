@@ -53,6 +53,7 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
     const step = section.stage === '已完成' ? undefined : steps.shift();
     const further = more[section.page];
     if (!step && further) return { ...section, stage: '需要处理', step: further };
+    if (step && section.page === 'plan-basic') return { ...section, step: basicStep(job, further) ?? step };
     if (!step || section.page !== 'plan-images') return { ...section, step };
     const photos = mainPhotoStep(job);
     if (usesPhotos) return { ...section, stage: photos ? '需要处理' : '已完成', step: photos };
@@ -70,6 +71,12 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
   return sections.map(section =>
     section.page === 'plan-copy' ? { ...section, stage: '需要处理', step } : section,
   );
+}
+
+/** With a name, only SKUs are missing, and what the page marks before them. */
+function basicStep({ form, preparation }: PlannedJob, further?: string): string | undefined {
+  const hasOnlyName = preparation.name?.trim() && !form.skus?.length;
+  return hasOnlyName ? (further ?? '请先添加SKU') : undefined;
 }
 
 function stageOf({ needsSeller, short }: ImageProgress): Pick<PlanSection, 'stage' | 'step'> {

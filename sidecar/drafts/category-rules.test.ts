@@ -111,7 +111,7 @@ test('before store and category are chosen there are no rules, but also no error
   const sidecar = startSidecar(t, testRoot());
   const categories = ['家居日用', '收纳整理', ''];
   const schema = await sidecar.invoke('builder.category_attributes', { store_id: '', categories });
-  assert.deepEqual([schema.fields.length, schema.warnings.length], [0, 1]);
+  assert.deepEqual([schema.fields.length, schema.warnings.length], [0, 0]);
   const early = await sidecar.invoke('builder.spec_options', { store_id: '', categories });
   assert.deepEqual([early.complete, early.names], [false, []]);
   const chosen = { store_id: 'recstore01', categories: CATEGORIES };

@@ -79,10 +79,10 @@ function localRules(
 ): AttributeSchema {
   if (isCategory(categories, bundle))
     return { fields: attributeFields(store), sources: [LOCAL_SOURCE], warnings: [] };
-  const warning = categories.every(Boolean)
-    ? `没有类目“${pathText(categories)}”，请重新选择类目`
-    : '选择到第三级类目后，这里会列出需要填写的属性';
-  return { fields: [], sources: [], warnings: [warning] };
+  // Who hasn't chosen all levels yet is about to.
+  const isChosen = categories.every(Boolean);
+  const warnings = isChosen ? [`没有类目“${pathText(categories)}”，请重新选择类目`] : [];
+  return { fields: [], sources: [], warnings };
 }
 
 /** Reads the rules from the marketplace. The last reading is enough for a day, unless the request forces a new one. */

@@ -110,7 +110,7 @@ async function addFoundImages(
 
 /**
  * Takes the folders with usual names, and the images directly in the product folder as main images, unless another folder
- * has these. If there are none of both, it takes all folders. What it doesn't take waits for the seller.
+ * has these. The others then wait for the seller, who has sorted the images. Without any usual name, it takes all folders.
  */
 function sortFolders(
   chosen: string,
@@ -123,13 +123,15 @@ function sortFolders(
     return { folder, names, images, category: categoryOf(names) };
   });
   const usual = folders.filter(({ names }) => names.length === 1 && names.some(usualCategory));
-  const hasMain = usual.some(({ category }) => category === 'main');
-  const loose = folders.filter(({ names }) => names.length === 0 && !hasMain);
-  const taken = [...loose, ...usual];
-  if (taken.length === 0) {
+  const isLoose = ({ names }: FoundFolder) => names.length === 0;
+  if (usual.length === 0) {
     requireOneProduct(folders);
-    return { taken: withMainImages(folders), waiting: [] };
+    const taken = withMainImages(folders).flatMap(folder => (isLoose(folder) ? byNames(folder) : folder));
+    return { taken, waiting: [] };
   }
+  const hasMain = usual.some(({ category }) => category === 'main');
+  const loose = hasMain ? [] : folders.filter(isLoose);
+  const taken = [...loose, ...usual];
   return {
     taken: [...loose.flatMap(byNames), ...usual],
     waiting: folders.filter(folder => !taken.includes(folder)),

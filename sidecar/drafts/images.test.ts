@@ -225,7 +225,8 @@ test('every image of a product folder is taken or listed, however its folders ar
   const cases: [files: string[], taken: string[], waiting: string[]][] = [
     [['1.png', '详情图/2.png'], ['main/1.png', 'detail/2.png'], []],
     [['1.png', '主图/2.png', '主图/白底/3.png'], ['main/2.png'], ['main 箱子', 'main 箱子/主图/白底']],
-    [['1.png', '主图/说明.txt', 'SKU/红/3.png'], ['main/1.png'], ['sku 箱子/SKU/红']],
+    [['1.png', '主图/说明.txt', 'SKU/红/3.png'], ['main/1.png', 'sku/3.png'], []],
+    [['1.png', '细节 (2)/2.png', '新建文件夹/3.png'], ['main/1.png', 'detail/2.png', 'detail/3.png'], []],
     [['01主图/1.png', '主图片/2.png', '详情/3.png'], ['main/1.png', 'main/2.png', 'detail/3.png'], []],
     [['箱子/主图/1.png', '箱子/细节/2.png'], ['main/1.png'], ['detail 箱子/箱子/细节']],
     [['场景/1.png', '红色/主图/2.png'], ['main/2.png', 'detail/1.png'], []],

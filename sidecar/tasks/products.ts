@@ -2,15 +2,23 @@ import type { Publication } from '../../contract/drafts.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import {
   byTask,
+  countedExecutions,
   executionKeys,
   groupByProduct,
   isInStore,
   type LiveStatus,
   type ProductTaskRow,
+  taskItemStatus,
   taskRowStatus,
   validMark,
 } from '../../contract/task-phases.ts';
-import { OPEN_PHASES, type OpenDay, TASK_WAITING, type TaskExecutionStatus } from '../../contract/tasks.ts';
+import {
+  type ListingTaskRow,
+  OPEN_PHASES,
+  type OpenDay,
+  TASK_WAITING,
+  type TaskExecutionStatus,
+} from '../../contract/tasks.ts';
 import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { presentStatuses } from './status.ts';
@@ -59,9 +67,19 @@ function publicationOf(product: ProductTaskRow, liveStatus: LiveStatus): Publica
   );
   return {
     phase: taskRowStatus(product, liveStatus),
-    published_in: published.map(item => item.店铺编号 || item.店铺后台名称),
+    published_in: published.map(codeOf),
     published_at: times.toSorted().at(-1) ?? '',
+    failed_in: product.items
+      .filter(item => taskItemStatus(item, liveStatus) === 'failed')
+      .flatMap(item => {
+        const reasons = countedExecutions(item, liveStatus).flatMap(({ error }) => error || []);
+        return reasons.length > 0 ? { store: codeOf(item), reason: [...new Set(reasons)].join('；') } : [];
+      }),
   };
+}
+
+function codeOf(item: ListingTaskRow): string {
+  return item.店铺编号 || item.店铺后台名称;
 }
 
 /** When a store has taken what was started. Empty when it hasn't. */

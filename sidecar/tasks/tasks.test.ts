@@ -128,7 +128,12 @@ test('a product that waits or is in doubt stays known after its day, and its lis
   };
   assert.deepEqual(await open(DAY), []);
   assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, waiting: 1 }]);
-  assert.deepEqual(await publication(), { phase: 'waiting', published_in: [], published_at: '' });
+  assert.deepEqual(await publication(), {
+    phase: 'waiting',
+    published_in: [],
+    published_at: '',
+    failed_in: [],
+  });
 
   await invoke('tasks.run', SELECTION);
   assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, uncertain: 1 }]);
@@ -171,6 +176,12 @@ test('a run of an incomplete listing fails, and its product stays known after it
   );
   const open = await invoke('tasks.open_days', { before: '2026-03-03' });
   assert.deepEqual(open, [{ publish_date: DAY, failed: 1 }]);
+  const { publication } = await invoke('builder.get', { id: DRAFT.id });
+  const reason = results[0]?.error;
+  assert.deepEqual(
+    publication?.failed_in,
+    ['ST01', 'ST02'].map(store => ({ store, reason })),
+  );
 });
 
 test('a store asks for a login, refuses a product, or never answers', async t => {

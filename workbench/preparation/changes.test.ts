@@ -33,7 +33,7 @@ test('a change makes a result outdated only when the result would now be another
     [{ attachments: [{ ...PHOTO, style_domain: 'hero' }] }, ['images']],
     [{ options: { image_intake: { sku_candidates: [] } } }, ALL],
     [{ options: { source: '店铺后台' } }, []],
-    [{ qualification: { status: 'required', source: '类目规则' } }, ['images']],
+    [{ qualification: { status: 'required', source: '类目规则' } }, []],
     [{ platform_qualification: { status: 'blocked', issues: ['缺少质检报告'] } }, []],
     [{ pricing: { mode: 'direct', confirmed: true, source: '新的价目表' } }, ['skus']],
     [{ workflow: { snapshot: 't1' } }, ['skus']],

@@ -205,8 +205,6 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
     source_images: images.map(imageDigestIdentity),
     style_domains: images.map(({ style_domain }) => style_domain),
     ...(slots.length > 0 && { plan: slots }),
-    // Certificates are delivered with the images.
-    ...(preparation.qualification?.status === 'required' && { certificates: true }),
     skus: skus.toSorted(byId).map(sku => ({
       id: sku.id,
       value1: sku.value1,

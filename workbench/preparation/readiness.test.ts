@@ -29,10 +29,7 @@ test('everything that is missing is named by its field', () => {
     [({ draft }) => Object.assign(draft.form, { title: ` ${draft.form.title} ` }), ['title']],
     [({ draft }) => Object.assign(draft.form, { title: `${draft.form.title}子` }), ['title', 'title']],
     [({ draft }) => Object.assign(draft, { assets: [] }), ['main', 'detail', 'images']],
-    [
-      ({ job }) => Object.assign(job.preparation.qualification, { status: 'required' }),
-      ['qualification', 'images'],
-    ],
+    [({ job }) => Object.assign(job.preparation.qualification, { status: 'required' }), ['qualification']],
     [product => Object.assign(sku(product), { value2: ' ' }), ['skus.0.value2', 'images', 'title', 'skus']],
     [
       product => Object.assign(sku(product), { value1: '蓝'.repeat(31) }),

@@ -140,13 +140,10 @@ test('images are handed over and ordered in one step, or the seller goes on with
   await refused(/请先设置图片渠道/);
   writeFileSync(join(channels, 'keys/own.dpapi'), 'key');
 
-  const { form, preparation } = await read();
-  const { qualification } = preparation;
+  const { form } = await read();
   await store({ qualification: { status: 'unknown', source: '' } });
-  // The plan can be adopted, but nobody would pay for its images yet.
-  await refused(/资质/);
-  await store({ qualification });
   await fill({ category3: '' });
+  // The plan can be adopted, but nobody would pay for its images yet.
   await refused(/三级类目/);
   await fill({ category3: form?.category3 });
   const started = await start();

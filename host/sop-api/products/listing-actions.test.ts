@@ -49,10 +49,11 @@ test('images are ordered once, and only when nothing is open that would make the
   const { form, preparation } = await read();
   await fill({ category3: '' });
   await assert.rejects(prepare(), /请先选好三级类目/);
+  // Whether the listing needs a certificate may be open until it is published.
   await fill({ category3: form?.category3 }, { qualification: { status: 'unknown', source: '' } });
-  await assert.rejects(prepare(), /请先回答这个类目是否需要资质/);
-  await fill({}, { qualification: preparation.qualification });
   const { image_request_id } = await prepare();
+  assert.equal((await prepare()).image_request_id, image_request_id);
+  await fill({}, { qualification: preparation.qualification });
   assert.equal((await prepare()).image_request_id, image_request_id);
 
   const images = preparation.attachments?.map(({ id }) => {

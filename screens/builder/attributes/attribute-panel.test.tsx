@@ -73,9 +73,24 @@ test('a new category clears the levels below it, and a stored name that is no lo
   assert.equal(document.activeElement?.getAttribute('aria-expanded'), 'true');
 });
 
+test('a category of any level is found by its name, and chosen with those above it', async () => {
+  form = {};
+  draw = () => <CategoryPathSelects form={form} editable change={change} />;
+  await show();
+  const first = find<HTMLInputElement>('input[aria-label="一级类目"]');
+  await act(async () => first.dispatchEvent(new MouseEvent('mousedown', { bubbles: true })));
+  await typeInto(first, '清');
+  await act(() => new Promise<void>(done => setTimeout(done, 50)));
+  const options = [...document.querySelectorAll<HTMLElement>('.ant-select-item-option')];
+  const names = options.map(({ textContent }) => textContent);
+  assert.deepEqual(names.slice(0, 4), ['清洁', '收纳 / 清洁', '清洁 / 清洁', '收纳 / 收纳 / 清洁']);
+  await act(async () => options[3]?.click());
+  assert.deepEqual(form, { category1: '收纳', category2: '收纳', category3: '清洁' });
+});
+
 test('no attribute moves when the rules arrive, and a question that has a value is one no more', async () => {
   form = { category1: '家居', category2: '收纳', attributes: [{ name: '颜色', value: '' }] };
-  draw = () => <AttributePanel item={testDraft({ form })} editable change={change} />;
+  draw = () => <AttributePanel item={testDraft({ form })} stores={null} editable change={change} />;
   await show();
   await act(() => new Promise<void>(done => setTimeout(done, 650)));
   const names = () =>

@@ -44,7 +44,11 @@ export function useAttributeRules({ request, trigger = '', scope, pauseMs }: Opt
 }
 
 /** Reads after a pause. Returns the function that cancels this and drops a late answer. */
-function readLater(request: AttributeRequest, pauseMs: number, take: (schema: AttributeSchema) => void) {
+export function readLater(
+  request: AttributeRequest,
+  pauseMs: number,
+  take: (schema: AttributeSchema) => void,
+): () => void {
   let wanted = true;
   const timer = setTimeout(async () => {
     const failed = () => ({ ...NO_RULES, warnings: [READ_FAILED] });

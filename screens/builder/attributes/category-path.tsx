@@ -5,6 +5,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
+import { useLowerCategories } from './category-search.ts';
 import './category-path.css';
 
 const categoryLevelLabels = ['一级类目', '二级类目', '三级类目'] as const;
@@ -27,13 +28,14 @@ export function categoryPatch(names: string[]): Pick<DraftForm, 'category1' | 'c
 
 /**
  * The three levels of a product's category. Each is chosen from the marketplace's categories below the one before, whose
- * choice opens the next list.
+ * choice opens the next list. Who types a name into the first one finds the categories of all levels.
  */
 export function CategoryPathSelects({ form, editable, change, note }: Props) {
   const names = categoryNames(form);
   const levels = [useLevel(names, 0), useLevel(names, 1), useLevel(names, 2)];
   const unread = levels.filter(({ failure }) => failure);
   const [opened, open] = useState<number>();
+  const lower = useLowerCategories();
 
   return (
     <div className="category-path">
@@ -46,9 +48,11 @@ export function CategoryPathSelects({ form, editable, change, note }: Props) {
           isOpen={opened === index}
           // The list that closes after a choice leaves the next one open.
           open={isOpen => open(opened => (isOpen ? index : opened === index ? undefined : opened))}
-          choose={name => {
-            change(categoryPatch([...names.slice(0, index), name]));
-            open(name ? index + 1 : undefined);
+          lower={index === 0 ? lower : undefined}
+          choose={chosen => {
+            const path = [...names.slice(0, index), ...chosen];
+            change(categoryPatch(path));
+            open(chosen.length > 0 ? path.length : undefined);
           }}
           note={index === 2 ? note : undefined}
         />
@@ -86,13 +90,20 @@ interface LevelProps {
   editable: boolean;
   isOpen: boolean;
   open(isOpen: boolean): void;
-  choose(name: string): void;
+  /** The categories below this level, where the seller can look for them, too. */
+  lower?: ReturnType<typeof useLowerCategories>;
+  /** Takes the name of this level and those of the next ones, as far as the seller has chosen them. */
+  choose(names: string[]): void;
   note?: string;
 }
 
-function CategoryLevelSelect({ level, current, editable, isOpen, open, choose, note }: LevelProps) {
-  const { label, reachable, content: options = [], failure, reading, read } = level;
+function CategoryLevelSelect({ level, current, editable, isOpen, open, lower, choose, note }: LevelProps) {
+  const { label, reachable, content: options = [], read } = level;
   const listed = current === '' || options.includes(current) ? options : [current, ...options];
+  const [wanted, look] = useState('');
+  const found = (wanted && lower?.paths) || [];
+  const reading = level.reading || (wanted !== '' && lower?.reading);
+  const failure = level.failure || lower?.failure;
   const field = useRef<RefSelectProps>(null);
   const isClosed = !editable || !reachable;
   useEffect(() => {
@@ -109,18 +120,33 @@ function CategoryLevelSelect({ level, current, editable, isOpen, open, choose, n
         aria-label={label}
         placeholder={reachable ? `选择${label}` : '先选择上一级'}
         value={current || undefined}
-        options={listed.map(name => ({ value: name, label: name }))}
+        options={[...listed.map(name => [name]), ...found].map(path => ({
+          value: path.join(' / '),
+          label: path.join(' / '),
+          name: path.at(-1),
+          path,
+        }))}
         disabled={isClosed}
-        loading={reading}
+        loading={level.reading}
         allowClear
-        showSearch={{ optionFilterProp: 'label' }}
+        showSearch={{
+          optionFilterProp: 'name',
+          onSearch(text) {
+            look(text);
+            if (text) lower?.search();
+          },
+        }}
         notFoundContent={reading ? '正在读取类目…' : failure ? READ_FAILED : '没有找到类目'}
         open={isOpen && !isClosed}
         onOpenChange={isOpen => {
           open(isOpen);
           if (isOpen) read();
+          else look('');
         }}
-        onChange={(name = '') => name !== current && choose(name)}
+        onChange={(value, option) => {
+          if (!value) choose([]);
+          else if (value !== current && option && 'path' in option) choose(option.path);
+        }}
       />
     </div>
   );

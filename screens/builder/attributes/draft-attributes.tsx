@@ -1,12 +1,14 @@
 import { CloudSyncOutlined, ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useMemo } from 'react';
-import type { Draft } from '../../../contract/drafts.ts';
+import { categoryNames, type Draft } from '../../../contract/drafts.ts';
 import {
   type AttributeState,
   builderFieldIssues,
+  chosenStores,
   withMissedFields,
 } from '../../../contract/readiness/index.ts';
+import type { StoreRecord } from '../../../contract/stores.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { isPublished } from '../draft-standing.ts';
@@ -17,33 +19,45 @@ import { CategoryChange } from './category-change.tsx';
 import { isCategoryIssue, useDraftRules, useReportedState } from './draft-rules.ts';
 import { RuleWarnings } from './rule-warnings.tsx';
 import { Recommendations, SourceReference } from './source-category.tsx';
+import { originIn, useMeantValues } from './source-values.ts';
 import { proposedValues } from './suggestions.ts';
 
 interface Props {
   item: Draft;
+  /** Null until they have been read. */
+  stores: StoreRecord[] | null;
   editable: boolean;
   change: ChangeForm;
   onState?(state: AttributeState): void;
 }
 
 /** The attributes of a draft, and a comparison of its category with the marketplace and the source product. */
-export function AttributePanel({ item, editable, change, onState }: Props) {
+export function AttributePanel({ item, stores, editable, change, onState }: Props) {
   const { form, source_category, source_goods_id, source_attributes } = item;
   const { state, reading, refreshing, refresh, reload, confirmSource } = useDraftRules(item, change);
   const { schema } = state;
   useReportedState(state, onState);
+  useMeantValues(item, state, editable, change);
 
   // Without the marketplace's rules, only the source product can suggest values.
   const fromSource = Boolean(source_goods_id) && !schema.platform && !reading;
   const { last_check } = item;
-  const definitions = useMemo(
-    () => withMissedFields(fromSource ? [] : schema.fields, last_check),
-    [fromSource, schema, last_check],
+  const { store_ids, store_id } = form;
+  const chosen = useMemo(
+    () => chosenStores({ store_ids, store_id }, stores ?? []),
+    [store_ids, store_id, stores],
   );
+  // A listing can't be created without those that are required.
+  const asked = useMemo(
+    () => (fromSource ? schema.fields.filter(({ required }) => required) : schema.fields),
+    [fromSource, schema],
+  );
+  const definitions = useMemo(() => withMissedFields(asked, last_check, chosen), [asked, last_check, chosen]);
   const suggestions = useMemo(
-    () => (fromSource ? proposedValues(source_attributes, []) : proposedValues([], schema.fields)),
-    [fromSource, source_attributes, schema],
+    () => proposedValues(fromSource ? source_attributes : [], asked),
+    [fromSource, source_attributes, asked],
   );
+  const originOf = useMemo(() => originIn(source_attributes), [source_attributes]);
   const edits = useMemo(() => attributeEdits(change), [change]);
   const { categoryIssues, problems } = useMemo(() => {
     // Nothing of it can be changed any more.
@@ -105,6 +119,7 @@ export function AttributePanel({ item, editable, change, onState }: Props) {
         attributes={form.attributes}
         definitions={definitions}
         problems={problems}
+        originOf={originOf}
         suggestions={suggestions}
         addLabel="添加自定义属性"
         editable={editable}
@@ -117,9 +132,9 @@ export function AttributePanel({ item, editable, change, onState }: Props) {
 
 /** What the attributes below are, and whether the marketplace's rules are still to come. */
 function rulesText({ form }: Draft, schema: AttributeState['schema'], reading: boolean): string {
-  if (!form.category1 || !form.category2) return '选好类目后，这里显示平台要求的属性。';
   if (reading) return '正在读取类目属性…';
   if (schema.platform_rules) return '以下是该店铺在这个类目下的平台规则。';
   if (schema.fields.length > 0) return '还没有读取该店铺的平台规则，以下属性供参考。';
+  if (!categoryNames(form).every(Boolean)) return '选好类目后，这里显示平台要求的属性。';
   return '没有类目属性可以参考，可以添加自定义属性。';
 }

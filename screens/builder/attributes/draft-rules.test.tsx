@@ -10,6 +10,7 @@ import { testDraft } from '../../../contract/test-draft.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { patchedForm } from '../draft-editor/index.ts';
 import { useDraftRules, useReportedState } from './draft-rules.ts';
+import { useMeantValues } from './source-values.ts';
 
 const requests: {
   payload: AttributeRequest;
@@ -38,6 +39,7 @@ let rules: ReturnType<typeof useDraftRules>;
 let reports = 0;
 function Panel({ item }: { item: Draft }) {
   rules = useDraftRules(item, change);
+  useMeantValues(item, rules.state, true, change);
   useReportedState(rules.state, () => {
     reports += 1;
   });
@@ -95,6 +97,46 @@ test('a late answer for another category is dropped, and equal rules are reporte
   await pass(600);
   await act(async () => requests[2]?.reply(rulesNamed('箱')));
   assert.equal(reports, before);
+});
+
+test('what only another of the stores requires is asked from the beginning, until that store is dropped', async () => {
+  const field = (name: string, required: boolean) => ({ name, required, options: [] }) as never;
+  await show({ category3: '盒', store_ids: ['s1', 's2'] });
+  await pass(600);
+  const [first, second] = requests.toSorted((a, b) =>
+    String(a.payload.store_id).localeCompare(String(b.payload.store_id)),
+  );
+  await act(async () =>
+    first?.reply(rulesNamed('一', { fields: [field('材质', true), field('产地', false)] })),
+  );
+  await act(async () =>
+    second?.reply(
+      rulesNamed('二', { fields: [field('产地', true), field('标准', true), field('场景', false)] }),
+    ),
+  );
+  const asked = () => rules.state.schema.fields.filter(({ required }) => required).map(({ name }) => name);
+  assert.deepEqual(asked(), ['材质', '产地', '标准']);
+  await show({ store_ids: ['s1'] });
+  assert.deepEqual(asked(), ['材质']);
+});
+
+test('a value of the source product becomes the option that it means, but only after a change', async () => {
+  const fields = [{ name: '材质', options: ['塑料', '金属'], options_complete: true }] as never;
+  const answer = async () => {
+    await pass(600);
+    await act(async () => requests.at(-1)?.reply(rulesNamed('平台', { fields })));
+    return item.form.attributes?.map(({ value }) => value);
+  };
+  const source = [{ name: '材质', value: 'PP' }];
+  item = { ...item, source_attributes: source };
+  const shown = async (form: DraftForm) => {
+    item = { ...draft({ ...item.form, ...form }), source_attributes: source };
+    await act(async () => root.render(<Panel item={item} />));
+    return answer();
+  };
+  assert.deepEqual(await shown({ category3: '盒', attributes: source }), ['PP']);
+  assert.deepEqual(await shown({ category3: '箱' }), ['塑料']);
+  assert.deepEqual(await shown({ category3: '篮', attributes: [{ name: '材质', value: '竹子' }] }), ['竹子']);
 });
 
 test('a read without an answer ends with a warning', async () => {

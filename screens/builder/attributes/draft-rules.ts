@@ -1,6 +1,6 @@
 import { message } from 'antd';
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { categoryNames, type Draft } from '../../../contract/drafts.ts';
+import { categoryNames, type Draft, targetStores } from '../../../contract/drafts.ts';
 import {
   type AttributeState,
   attributeScope,
@@ -14,6 +14,7 @@ import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { READ_FAILED, useAttributeRules } from './attribute-rules.ts';
 import { categoryPatch } from './category-path.tsx';
+import { useFieldsOfAllStores } from './other-stores.ts';
 
 const PAUSE_MS = 600;
 /** The marketplace is read in the store's browser, page by page. */
@@ -25,21 +26,24 @@ const SCOPE_CHANGED = '读取期间店铺或类目有改动，请重新读取平
 export function useDraftRules(item: Draft, change: ChangeForm) {
   const { form, source_goods_id } = item;
   const categories = categoryNames(form);
+  const isChosen = Boolean(form.category1 && form.category2);
   const scope = attributeScope(item);
   const [reloads, setReloads] = useState(0);
   const [refreshing, setRefreshing] = useState(false);
   const [confirmed, setConfirmed] = useState('');
 
   const { schema, reading, setRules } = useAttributeRules({
-    request: form.category1 && form.category2 ? { categories, store_id: form.store_id ?? '' } : null,
+    request: isChosen ? { categories, store_id: form.store_id ?? '' } : null,
     trigger: JSON.stringify([source_goods_id, reloads]),
     scope,
     pauseMs: PAUSE_MS,
   });
+  const others = isChosen ? targetStores(form).filter(id => id !== form.store_id) : [];
+  const fields = useFieldsOfAllStores(schema.fields, categories, others, PAUSE_MS);
   const source_confirmed = confirmed === sourceKey(scope, item);
   const state = useMemo(
-    (): AttributeState => ({ scope, schema: { ...schema, source_confirmed } }),
-    [scope, schema, source_confirmed],
+    (): AttributeState => ({ scope, schema: { ...schema, fields, source_confirmed } }),
+    [scope, schema, fields, source_confirmed],
   );
 
   // Null after the panel was closed.

@@ -191,7 +191,7 @@ test('an image that was added elsewhere is shown, and stops neither a save nor a
 });
 
 test('how far the stores are stays known until there is news of them, and is nothing of a copy', async () => {
-  const known: Publication = { phase: 'running', published_in: [], published_at: '' };
+  const known: Publication = { phase: 'running', published_in: [], published_at: '', failed_in: [] };
   const ready: Draft = { ...add('a', {}), state: 'ready', publication: known };
   stored.a = ready;
   const editor = await open();

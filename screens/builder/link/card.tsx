@@ -8,6 +8,7 @@ import { Card } from '../../kit/page/index.ts';
 import { helpWhileReading, unreadNews } from '../../kit/page-read.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { DraftEditor } from '../draft-editor/index.ts';
+import { draftStanding } from '../draft-standing.ts';
 import type { LinkRead, LinkReads } from './link-reads.ts';
 import { LinkPreview } from './preview.tsx';
 import { useLinkReads, useSteadyField } from './use-link-reads.ts';
@@ -48,7 +49,7 @@ export const LinkCard = memo((props: Props) => {
       {isOpen && <LinkEntry {...props} reads={reads} read={read} isTaken={isTaken} />}
       {task && (
         <p className="hint">
-          已有上架任务 {task.任务编号}，状态：{task.status}
+          已有上架任务 {task.任务编号}，状态：{item.publication ? draftStanding(item).text : task.status}
         </p>
       )}
       {notices.length > 0 && (

@@ -121,8 +121,8 @@ test('what images are made for is settled before they are ordered, so that nothi
   };
   await startImages(product, OWN);
   assert.equal(ordered.options?.image_intake?.sku_candidates[0]?.confirmed, true);
-  // The store's own page decides this before the product is published.
-  assert.equal(ordered.qualification?.status, 'not_applicable');
+  // Nobody has said anything about certificates yet, and the program doesn't answer for them.
+  assert.equal(ordered.qualification, undefined);
 });
 
 test('a seller who has declined the costs can choose another channel', async () => {

@@ -66,7 +66,6 @@ async function orderImages(product: OpenProduct, channel: ChannelIdentity): Prom
   if (job && isOrderCurrent(product.state()) && isOrderedFrom(channel, job)) return imageOrder(job)?.id;
   // Taken over only later, it would change what the paid images were made for.
   if (!(await finishBasics(product, SUITE_PLACE))) return undefined;
-  leaveCertificatesToStore(product);
   if (!(await saveDraft(product))) return undefined;
   const confirmed_rule_hits = await confirmWords(product);
   if (!confirmed_rule_hits) return undefined;
@@ -80,19 +79,6 @@ async function orderImages(product: OpenProduct, channel: ChannelIdentity): Prom
     { place: SUITE_PLACE, saves: ['image_draft'] },
   );
   return answer?.image_request_id;
-}
-
-/**
- * No images are ordered before it is known whether the listing needs a certificate. But the store's own page decides that
- * before the product is published, and when it can't be read, the seller is asked then.
- */
-function leaveCertificatesToStore(product: OpenProduct): void {
-  const { qualification, platform_qualification: found } = product.state().job?.preparation ?? {};
-  const isKnown = qualification !== undefined && qualification.status !== 'unknown';
-  if (isKnown || found?.status === 'clear') return;
-  product.editData({
-    qualification: { status: 'not_applicable', source: '做图时还没有核对，上架前按店铺后台的要求确认' },
-  });
 }
 
 /** Images are made by the channel that was chosen when they were ordered, as it was then. */

@@ -57,6 +57,10 @@ export function DialogFooter({ intake, state, navigate }: Props) {
   );
 }
 
+/** Without a template, the plan begins without SKUs. Some sellers expect those of the other product. */
+const ONLY_REFERENCE =
+  '参考商品的规格、价格和图片不会带入。想照样上架，请点“不用模板，直接填写”，在那里粘贴链接。';
+
 function blockedBy({ busy }: NewProductState, missing: string[], waitsFor: string): string {
   if (busy) return '正在处理，请稍候';
   if (missing.length > 0) return `还差：${missing.join('、')}`;
@@ -64,7 +68,7 @@ function blockedBy({ busy }: NewProductState, missing: string[], waitsFor: strin
 }
 
 function progressText(
-  { busy, product, inDoubt, failures }: NewProductState,
+  { busy, product, inDoubt, failures, template }: NewProductState,
   missing: string[],
   waitsFor: string,
   photos: readonly IntakePhoto[],
@@ -78,6 +82,7 @@ function progressText(
   if (missing.length > 0) return { text: `还差：${missing.join('、')}`, tone: 'intake-open' };
   if (failures.creation) return { text: failures.creation, tone: inDoubt ? 'intake-open' : 'intake-failure' };
   if (waitsFor) return { text: `${waitsFor}，完成后就能创建。` };
+  if (!template) return { text: ONLY_REFERENCE, tone: 'intake-open' };
   if (photos.length === 0) return { text: '还没有照片，也可以创建后再添加。' };
   return photos.some(isMainPhoto)
     ? { text: '可以创建了，缺少的资料以后再补。' }

@@ -1,4 +1,5 @@
-import { useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
+import type { Navigate } from '../../kit/navigate.ts';
 import { Folds } from './folds.tsx';
 import { imageStartFold } from './image-start.tsx';
 import { materialsFold } from './materials-part.tsx';
@@ -16,11 +17,14 @@ export interface EntriesProps {
 }
 
 /** What the seller brings: at first only the places for template and photos, then what was read from them. */
-export function Entries({ intake, state, isLocked }: EntriesProps) {
+export function Entries({ intake, state, isLocked, navigate }: EntriesProps & { navigate: Navigate }) {
   const { photos } = useSyncExternalStore(intake.photos.subscribe, intake.photos.state);
-  const { template, reference, name, nameFrom, busy } = state;
+  const { template, isReading, name, nameFrom, busy } = state;
   const isNamed = nameFrom === 'seller' || (nameFrom === 'opening' && name !== '');
-  const isEmpty = !template && !reference && !isNamed && photos.length === 0;
+  const isBegun = template !== null || isReading || isNamed || photos.length > 0;
+  const [isEmpty, setEmpty] = useState(!isBegun);
+  // Everything finds its place with the first click, and keeps it when answers come or something is removed.
+  if (isEmpty && isBegun) setEmpty(false);
   const disabled = isLocked || busy !== null;
   const ofProduct = [materialsFold({ intake, state, isLocked }), referenceFold({ intake, state, disabled })];
   const ofImages = imageStartFold({ intake, state, isLocked });
@@ -29,7 +33,7 @@ export function Entries({ intake, state, isLocked }: EntriesProps) {
       {isEmpty && <p>把填好的模板和商品照片一起拖到这里，或者点任一按钮一起选择：</p>}
       <section className="intake-part" aria-label="商品资料">
         {!isEmpty && <NameField intake={intake} state={state} isLocked={isLocked} />}
-        <TemplateField intake={intake} state={state} disabled={disabled} />
+        <TemplateField intake={intake} state={state} disabled={disabled} navigate={navigate} />
         {!isEmpty && <Folds folds={ofProduct} />}
       </section>
       <section className="intake-part" aria-label="商品照片">

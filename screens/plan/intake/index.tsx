@@ -40,7 +40,7 @@ export function ProductPlanDialog({ navigate }: { navigate: Navigate }) {
         {product ? (
           <PlanProgress product={product} isBusy={busy !== null} />
         ) : (
-          <Entries intake={intake} state={state} isLocked={isLocked} />
+          <Entries intake={intake} state={state} isLocked={isLocked} navigate={navigate} />
         )}
       </div>
     </ActionModal>

@@ -30,7 +30,8 @@ const COLUMNS: TableColumnsType<ReferenceSpecification> = [
 ];
 
 const READ = '读取参考商品';
-const PURPOSE = '只参考它的结构和差评。价格、库存和品牌都用你自己的。';
+const PURPOSE =
+  '只参考它的结构和差评，不带入规格、价格和图片。想照样上架，请到“商品填写”粘贴链接，资料会一起带入。';
 const READING = `正在读取，可以接着填写。${helpWhileReading(READ)}`;
 const WITHOUT = '不参考它，就清空链接。';
 const TONES = { warning: 'intake-open', info: undefined, error: 'intake-failure' };

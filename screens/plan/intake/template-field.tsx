@@ -2,10 +2,12 @@ import {
   CheckCircleFilled,
   DownloadOutlined,
   ExclamationCircleFilled,
+  FormOutlined,
   UploadOutlined,
 } from '@ant-design/icons';
 import type { TemplatePreview } from '../../../contract/product-entry.ts';
 import { ActionButton, FilesButton, RunButton } from '../../kit/actions/index.ts';
+import type { Navigate } from '../../kit/navigate.ts';
 import { EXTENSIONS } from './brought-files.ts';
 import type { NewProduct, NewProductState } from './new-product/index.ts';
 import { TemplateResult } from './template-result.tsx';
@@ -14,12 +16,13 @@ interface Props {
   intake: NewProduct;
   state: NewProductState;
   disabled: boolean;
+  navigate: Navigate;
 }
 
 const EMPTY_CELLS = '库存留空使用5000，填写0则保留0；未知价格和规格可留空。';
 
 /** The table with what the product is. The seller gets it here, fills it in, and brings it back. */
-export function TemplateField({ intake, state, disabled }: Props) {
+export function TemplateField({ intake, state, disabled, navigate }: Props) {
   const { template, unread, isUnanswered, downloadedTo, failures, busy } = state;
   const isReading = busy === 'checking';
   return (
@@ -42,16 +45,28 @@ export function TemplateField({ intake, state, disabled }: Props) {
           {template ? '换一份' : '上传已填写模板'}
         </FilesButton>
         {!template && (
-          <RunButton
-            type="text"
-            size="small"
-            icon={<DownloadOutlined />}
-            title={`下载Excel模板填写后上传。${EMPTY_CELLS}`}
-            disabled={disabled}
-            run={intake.downloadTemplate}
-          >
-            还没有？下载模板
-          </RunButton>
+          <div className="controls">
+            <RunButton
+              type="text"
+              size="small"
+              icon={<DownloadOutlined />}
+              title={`下载Excel模板填写后上传。${EMPTY_CELLS}`}
+              disabled={disabled}
+              run={intake.downloadTemplate}
+            >
+              还没有？下载模板
+            </RunButton>
+            <RunButton
+              type="text"
+              size="small"
+              icon={<FormOutlined />}
+              title="在“商品填写”里选照片，标题、规格和价格直接填"
+              disabled={disabled}
+              run={() => intake.goWithoutTemplate(navigate)}
+            >
+              不用模板，直接填写
+            </RunButton>
+          </div>
         )}
         {!template && downloadedTo && (
           <p className="hint">

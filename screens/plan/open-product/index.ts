@@ -11,6 +11,7 @@ import { userErrorText } from '../../kit/error-text.ts';
 import type { Followed } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
 import type { Guarded } from '../../kit/keep-window-open.ts';
+import { same } from '../../kit/merge-changes.ts';
 import { oneAtATime } from '../../kit/one-at-a-time.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
 import {
@@ -28,6 +29,7 @@ import { type Content, changesOf, contentOf, saysTheSame, withEdits } from './co
 import { leaveQuestion } from './leave-question.ts';
 import { failureOutcome, STOPPED } from './outcomes.ts';
 import { productPlanRecordOk } from './record-shape.ts';
+import { ATTRIBUTES_PLACE, saveAttributes } from './save-attributes.ts';
 import {
   createFactStore,
   type LongWork,
@@ -324,10 +326,17 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     return !isTaken || edited !== null || Object.keys(unsaved).length > 0;
   }
 
+  /** Who leaves need not press their button first. Where others have changed them meanwhile, the seller decides. */
+  async function saveTypedAttributes(): Promise<void> {
+    const { stored, unsaved } = facts();
+    const isCurrent = unsaved.attributes && same(unsaved.attributes.before, stored?.form.attributes ?? []);
+    if (isCurrent && (await saveAttributes(product))) tell(ATTRIBUTES_PLACE, null);
+  }
+
   async function mayLeave(): Promise<boolean> {
     if (!(await mayLeaveTyping(ask))) return false;
     // A text that the seller has just left may be on its way, too.
-    const saved = saveEdits().then(earlierTurns);
+    const saved = saveEdits().then(saveTypedAttributes).then(earlierTurns);
     const isSaved = await withTimeLimit(saved, LEAVE_LIMIT).then(
       () => true,
       () => facts().edited === null,
@@ -339,7 +348,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     return agreed;
   }
 
-  return {
+  const product: OpenProduct = {
     id,
     state,
     subscribe,
@@ -374,6 +383,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
       saveEdits().catch(() => {});
     },
   };
+  return product;
 }
 
 function isOlder(job: PlannedJob, known: PlannedJob): boolean {

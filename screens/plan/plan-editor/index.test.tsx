@@ -147,3 +147,28 @@ test('a channel that only paints parts is offered for images that are drawn here
     await act(async () => root.render(null));
   }
 });
+
+test('when the store could not be read, an adopted plan asks for certificates before anything else is confirmed', async () => {
+  const issues = ['options', 'qualification'].map(field => ({ field, message: field }));
+  const adopted_version = { id: 'v', revision: 1 };
+  const plan = { title: '收纳箱' };
+  const operation_plan = { revision: 1, state: '已采用方案', proposed: plan, adopted: plan, adopted_version };
+  const form = { store_id: 's', category1: '家居', category2: '收纳', category3: '收纳箱', spec1: '规格' };
+  let qualification = { status: 'unknown', source: '' };
+  const product = () => ({
+    ...{ id: 'unread', state: 'editing', revision: 1, form },
+    preparation: {
+      ...{ revision: 1, name: '收纳箱', operation_plan, issues, qualification },
+      ...{ options: { error: '页面打不开' }, platform_qualification: { status: 'untrusted', issues: [] } },
+    },
+  });
+  const canConfirm = () =>
+    !document.querySelector('[data-action-label="自己确认"]')?.hasAttribute('disabled');
+  await open('unread', { 'sop.get': product });
+  assert.match(document.body.textContent, /这个类目需要资质吗？/);
+  assert.equal(canConfirm(), false);
+
+  qualification = { status: 'not_applicable', source: '卖家确认' };
+  await act(() => openProduct('unread').read());
+  assert.equal(canConfirm(), true);
+});

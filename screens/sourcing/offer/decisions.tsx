@@ -2,7 +2,7 @@ import { Checkbox, Input, Select } from 'antd';
 import { memo, useId } from 'react';
 import { typedNumber } from '../../../contract/money.ts';
 import { brandOf, qualificationOf } from '../../../contract/offer-claims.ts';
-import type { SourcingPreview } from '../../../contract/sourcing-preview.ts';
+import type { ImageMode, SourcingPreview } from '../../../contract/sourcing-preview.ts';
 import { useTypedText } from '../../kit/typed-text.ts';
 import { IMAGE_MODES } from '../image-modes.ts';
 import type { OpenOffer } from '../open-offer.ts';
@@ -23,6 +23,13 @@ interface Props {
   editable: boolean;
 }
 
+/** What becomes of the pictures. */
+const USES: Record<ImageMode | 'open', string> = {
+  open: '真实产品图会放进商品，仅作参考的不会。',
+  product: '图片会放进商品。',
+  reference: '图片不放进商品，商品照片要自己添加。',
+};
+
 /** What the seller decides for the whole offer. */
 export const Decisions = memo(function Decisions({ offer, preview, editable }: Props) {
   const { source, image_mode, image_mode_inherited } = preview;
@@ -40,11 +47,7 @@ export const Decisions = memo(function Decisions({ offer, preview, editable }: P
     qualification_adopted => offer.change({ qualification_adopted }),
   );
   const [isBundle, chooseBundle] = useChoice(preview.bundle, bundle => offer.change({ bundle }));
-  const hint = !mode
-    ? '采集设置里没有选，请为这款选择'
-    : image_mode_inherited && mode === image_mode
-      ? '沿用采集设置'
-      : '';
+  const isInherited = image_mode_inherited && mode === image_mode;
 
   return (
     <section className="offer-decisions" aria-labelledby={caption}>
@@ -60,7 +63,10 @@ export const Decisions = memo(function Decisions({ offer, preview, editable }: P
           disabled={!editable}
           onChange={mode => void chooseMode(mode)}
         />
-        {hint && <small>{hint}</small>}
+        <small>
+          {USES[mode ?? 'open']}
+          {isInherited ? '沿用采集设置。' : '生成方案时会记住，以后采集的也照此处理。'}
+        </small>
       </div>
       {brand && (
         <Checkbox

@@ -1,6 +1,6 @@
 import { ExportOutlined } from '@ant-design/icons';
 import { memo } from 'react';
-import { amountText, rangeText } from '../../../contract/money.ts';
+import { amountText, isLoss, LOSS, rangeText } from '../../../contract/money.ts';
 import type { ListedRow, SourcingPreview } from '../../../contract/sourcing-preview.ts';
 import { invokeCommand } from '../../kit/command.ts';
 import { localImageUrl } from '../../kit/local-image.ts';
@@ -11,6 +11,7 @@ export const Facts = memo(function Facts({ preview }: { preview: SourcingPreview
   const { source, source_url, images, active_sku_count, sku_limit, missing, omitted } = preview;
   const active = preview.expanded_skus.filter(row => !row.excluded);
   const first = images.find(({ src }) => src)?.src;
+  const losses = active.filter(isLoss).length;
   const isOver = active_sku_count > sku_limit;
   return (
     <div className="offer-facts">
@@ -18,7 +19,8 @@ export const Facts = memo(function Facts({ preview }: { preview: SourcingPreview
       <div>
         <p className="offer-prices">
           <b>
-            成本 {range(active, 'cost')} → 售价 {range(active, 'price')}
+            成本 {range(active, 'cost')} → 售价 {range(active, 'price')}{' '}
+            {losses > 0 && <span data-over>{active.length > 1 ? `${losses} 个SKU${LOSS}` : LOSS}</span>}
           </b>
           <RowButton
             title="在1688窗口打开"

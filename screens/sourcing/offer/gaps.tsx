@@ -54,7 +54,9 @@ export function countedGaps(errors: string[]): string[] {
 /** The first field that is marked: first what holds for the whole offer, then the SKUs. */
 function goToGap(button: HTMLElement): void {
   const dialog = button.closest('[role=dialog]');
-  const marked = ['.offer-side', '.offer-table'].map(part => dialog?.querySelector(`${part} [data-marked]`));
+  const marked = ['.offer-side', '.offer-table'].map(part =>
+    dialog?.querySelector(`${part} [data-marked]:not([data-advice])`),
+  );
   const gap = marked.find(Boolean) ?? dialog?.querySelector('.offer-table .sku-field');
   const control = gap?.matches('input, textarea') ? gap : gap?.querySelector('input, textarea, button');
   gap?.scrollIntoView({ block: 'center' });

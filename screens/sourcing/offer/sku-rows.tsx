@@ -1,12 +1,15 @@
 import { memo, useCallback } from 'react';
 import { LONGEST_SPEC_VALUE } from '../../../contract/listing-text-limits.ts';
-import { amountText, typedNumber } from '../../../contract/money.ts';
+import { amountText, isLoss, typedNumber } from '../../../contract/money.ts';
 import type { Amount, ListedRow, RowEdit } from '../../../contract/sourcing-preview.ts';
 import { goSideways, TextCell, TickAll } from '../../kit/sku-table/index.ts';
 import type { OpenOffer } from '../open-offer.ts';
 
 /** In yuan. From here on, an amount needs a wider column. */
 const LARGE = 10_000;
+
+/** There is room for no more beside a price. */
+const LOSS_MARK = '亏';
 
 interface Props {
   offer: OpenOffer;
@@ -96,6 +99,7 @@ const SkuRow = memo(function SkuRow({
   ...shown
 }: RowProps) {
   const { row_key } = row;
+  const isSoldAtLoss = !row.excluded && isLoss(row);
   const [long1, long2] = [longMark(row.value1), longMark(row.value2)];
   const field = { sku: row_key, number, disabled: !editable, insteadOfCells: '请用“批量修改”' };
   const text = (name: 'value1' | 'value2' | 'note') => ({
@@ -159,8 +163,10 @@ const SkuRow = memo(function SkuRow({
         <TextCell
           {...amount('price')}
           column="售价"
-          mark={hasNoPrice(row) ? '超出范围' : undefined}
-          title={row.manual_price ? '手填的售价' : undefined}
+          mark={hasNoPrice(row) ? '超出范围' : isSoldAtLoss ? LOSS_MARK : undefined}
+          // A plan can be made nevertheless.
+          data-advice={isSoldAtLoss || undefined}
+          title={isSoldAtLoss ? '售价低于成本加运费' : row.manual_price ? '手填的售价' : undefined}
         />
       </td>
       <td className="offer-amount">

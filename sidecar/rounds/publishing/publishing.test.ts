@@ -350,7 +350,10 @@ test('a mark of the product is about its links until one is tried again, and its
   for (const refused of [first, ...others]) await act('v2_task_retry', refused as never);
   await until(async () => (await phase()) === 'success');
   const { publication } = await invoke('builder.get', { id: draft_id });
-  assert.deepEqual(publication, { phase: 'waiting', published_in: ['ST02'], published_at: MORNING });
+  assert.deepEqual(publication, {
+    ...{ phase: 'waiting', published_in: ['ST02'], published_at: MORNING },
+    failed_in: [],
+  });
 });
 
 test('a refused link isn’t tried again where the store may have its product since', async t => {

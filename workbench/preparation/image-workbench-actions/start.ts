@@ -17,7 +17,7 @@ import { copyRecord } from '../../../platform/copy-record.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { refresh } from '../../plan/p6-product-plan-dependencies.ts';
 import { blockingRuleHits, ruleHits } from '../../plan/sop-product-plan/index.ts';
-import { requireBasics } from '../orders/order-obstacles.ts';
+import { requireCategory } from '../orders/order-obstacles.ts';
 import { hasNewImages } from '../plan-stage/adopt/changed-since-adoption.ts';
 import { adoptPlan } from '../plan-stage/adopt/index.ts';
 import { adoptedProfile, channelFor } from '../plan-stage/adopt/readiness.ts';
@@ -99,7 +99,7 @@ async function adoptImages(work: Work, services: Services): Promise<void> {
 async function keepWhole(work: Work, services: Services, plan: ProductPlanRecord): Promise<void> {
   const { job, draft, body } = work;
   const { adopted = {}, adopted_version: version, image_draft } = plan;
-  requireBasics(job, draft);
+  requireCategory(draft);
   const profile = await chosenProfile(work, services);
   if (image_draft && isFinished(image_draft)) requireUnchanged(image_draft, body.patch ?? body.draft, FROZEN);
   else if (image_draft) {

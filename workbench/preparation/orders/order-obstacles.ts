@@ -8,7 +8,6 @@ import { refuse } from '../../../platform/refusal.ts';
 import { assertCurrent, IMAGES_RENEWED } from '../../plan/p6-product-plan-dependencies.ts';
 import { refusalOf } from '../../plan/sop-product-plan/index.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
-import { currentQualification } from '../digests.ts';
 import { readAttachedPhoto, usedPhotos } from '../files/product-photos.ts';
 import { openImages, plannedProduct } from '../planned-images.ts';
 import { currentMatrix, SOURCE_CHANGED } from '../readiness.ts';
@@ -34,12 +33,9 @@ export async function requirePricedSource(
   if (faults.length > 0) throw refuse(faults.join('；'));
 }
 
-/** When these are settled only later, images that were paid for don't fit the product any more. */
-export function requireBasics({ preparation }: ProductJob, { form }: ProductDraft): void {
+/** When the category is chosen only later, images that were paid for don't fit the product any more. */
+export function requireCategory({ form }: ProductDraft): void {
   if (!categoryNames(form).every(isFilled)) throw refuse('请先选好三级类目，再开始做图');
-  const isKnown = ['required', 'not_applicable'].includes(preparation.qualification.status ?? '');
-  if (!isKnown && !currentQualification(preparation, form))
-    throw refuse('请先回答这个类目是否需要资质，再开始做图');
 }
 
 /** Images are paid for when they are made. So none is ordered from a plan that is older than the product. */

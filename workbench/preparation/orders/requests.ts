@@ -19,7 +19,7 @@ import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
 import type { Step, Work } from '../work.ts';
 import { frozenInput, requirementsFor } from './frozen-input.ts';
 import {
-  requireBasics,
+  requireCategory,
   requireCurrentPlan,
   requireLatestImages,
   requirePhotos,
@@ -50,7 +50,7 @@ export const openRequest: Step<
   if (draft.form.skus.length === 0) throw refuse('先添加SKU，再开始制作');
   await requirePricedSource(work, services, module);
   if (module === 'images') {
-    requireBasics(job, draft);
+    requireCategory(draft);
     requireCurrentPlan(job, draft);
   }
   if (body.previous_request_id !== undefined) throw refuse('旧的图片请求只能由图片制作接续');

@@ -221,7 +221,7 @@ test('a template and photos that come together are recognised together, and neve
   assert.match(intake.state().failures.template, /“旧.xlsx”、“新.xlsx”都没有读取/);
   assert.deepEqual(
     [missingParts(intake.state()), times('sop.product_template_preview')],
-    [['填好的资料模板'], 3],
+    [['填好的资料模板或参考商品'], 3],
   );
 });
 
@@ -282,6 +282,15 @@ test('the dialog closes without a question only when nothing is lost, and a plan
   assert.deepEqual([visited, toasts], [[], ['“保鲜盒”的商品方案已生成']]);
 });
 
+test('a seller without a template begins a listing, once they agree to lose what they have brought', async () => {
+  const intake = await filled();
+  await intake.goWithoutTemplate(navigate);
+  assert.deepEqual([intake.state().open, visited], [true, []]);
+  agreed = true;
+  await intake.goWithoutTemplate(navigate);
+  assert.deepEqual([intake.state().open, visited], [false, ['builder']]);
+});
+
 test('a file that comes while the dialog closes does not keep the next product out', async () => {
   const product = await opened();
   await product.close();
@@ -306,7 +315,7 @@ test('another product can stand in for a template', async () => {
   const intake = await opened({ name: '饭盒' });
   answers['sop.product_reference_preview'] = () => REFERENCE;
   intake.enter({ link: 'https://mobile.yangkeduo.com/goods.html?goods_id=1' });
-  assert.deepEqual(missingParts(intake.state()), ['参考商品']);
+  assert.deepEqual(missingParts(intake.state()), ['读取参考商品']);
   await intake.readReference();
   const [sku] = intake.state().skus;
   assert.deepEqual(

@@ -9,6 +9,7 @@ import type { Guarded } from '../../../kit/keep-window-open.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { onlyNewest } from '../../../kit/only-newest.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../../../kit/storage.ts';
+import { SELECTED_DRAFT } from '../../../kit/task-handoff.ts';
 import { NO_LIMIT, READ_LIMIT, SERVICE_READ_LIMIT, STEP_LIMIT } from '../../../kit/time-limit.ts';
 import { failureText } from '../../../kit/ui-report.ts';
 import { fireWindowEvent, type PlanIntake } from '../../../kit/window-events.ts';
@@ -48,6 +49,8 @@ export interface NewProduct extends Followed<NewProductState>, Guarded {
   /** Reads the page behind the link, unless the seller changes the link meanwhile. */
   readReference(): Promise<void>;
   downloadTemplate(): Promise<void>;
+  /** For a seller without a template: closes the dialog, and begins a listing, for which photos are enough. */
+  goWithoutTemplate(navigate: Navigate): Promise<void>;
   /**
    * Takes the filled template, photos, or both together. A table takes the place of an earlier template, also when it can't
    * be used.
@@ -341,14 +344,16 @@ export function createNewProduct(ask: Ask): NewProduct {
     invokeInBackground('agent.records', { action: 'reference', id, name, epoch }).catch(() => {});
   }
 
+  async function close(): Promise<void> {
+    if (state().busy !== 'creating' && (await mayLeave())) hide();
+  }
+
   return {
     state,
     subscribe,
     photos,
     open,
-    async close() {
-      if (state().busy !== 'creating' && (await mayLeave())) hide();
-    },
+    close,
     enter(entry) {
       change({ ...entry, ...(entry.name !== undefined && { nameFrom: 'seller' }) });
       if (entry.link !== undefined) dropReference();
@@ -356,6 +361,13 @@ export function createNewProduct(ask: Ask): NewProduct {
     },
     readReference,
     downloadTemplate,
+    async goWithoutTemplate(navigate) {
+      await close();
+      if (state().open) return;
+      // The page would show the listing that was open last.
+      writeStored(SELECTED_DRAFT, null);
+      await navigate('builder');
+    },
     bring,
     create,
     async leaveGeneration(navigate) {

@@ -6,8 +6,8 @@ export function missingParts(state: NewProductState): string[] {
   const hasLink = link.trim() !== '';
   const isDescribed = template !== null || reference !== null;
   return [
-    hasLink && !reference && '参考商品',
-    !hasLink && !isDescribed && '填好的资料模板',
+    hasLink && !reference && '读取参考商品',
+    !hasLink && !isDescribed && '填好的资料模板或参考商品',
     template?.valid === false && '改好的资料模板',
     // The template mostly brings it.
     isDescribed && name.trim() === '' && '商品名称',

@@ -9,7 +9,7 @@ import type { Editor } from '../editor.ts';
 import { listingProgress } from '../listing-progress.ts';
 import { storeVerdict } from '../store-verdict.ts';
 import { takeWay } from '../where-to-settle.ts';
-import { BlockingRow, StoreRow } from './rows-to-settle.tsx';
+import { BlockingRow, QualificationRow, StoreRow } from './rows-to-settle.tsx';
 
 /** How far the listing of the adopted plan is, and whether the draft still says what was adopted. */
 export function ListingCard({ editor }: { editor: Editor }) {
@@ -58,10 +58,14 @@ function ListingSteps({ editor }: { editor: Editor }) {
   const steps = listingProgress(job);
   const isExplained = steps.some(({ kind }) => kind === 'warning' || kind === 'error');
   const images = facts.blocking.filter(({ section }) => section === 'images');
+  const { issues = [], platform_qualification: found } = job.preparation;
+  // Before the store was asked, nobody has to answer for it.
+  const asksForCertificate = found !== undefined && issues.some(({ field }) => field === 'qualification');
   return (
     <>
       <ul className="plan-check">
         {!storeVerdict(job).isVerified && <StoreRow product={product} job={job} editable={state.editable} />}
+        {asksForCertificate && <QualificationRow product={product} job={job} editable={state.editable} />}
         {images.length > 0 && <BlockingRow name="图片规划" items={images} editor={editor} />}
         {steps.map(({ name, state, kind, text, way }) => (
           <li key={name}>

@@ -52,6 +52,8 @@ interface RowProps {
 /** Whether the store takes the product as it is. The listing needs that, the adoption doesn't. */
 export function StoreRow({ product, job, editable }: RowProps) {
   const { isVerified, problem, canAsk } = storeVerdict(job);
+  // They are on the same page of the store. The row below asks for them.
+  const isCertificateKnown = (job.preparation.qualification?.status ?? 'unknown') !== 'unknown';
   return (
     <li>
       <span>店铺要求</span>
@@ -59,7 +61,11 @@ export function StoreRow({ product, job, editable }: RowProps) {
       <span>{!isVerified && (problem || '到店铺后台核对类目、规格和资质，上架前必须完成')}</span>
       <div className="controls">
         {problem && canAsk && (
-          <RowButton disabled={!editable} onClick={() => void confirmStore(product)}>
+          <RowButton
+            disabled={!editable || !isCertificateKnown}
+            disabledReason={isCertificateKnown ? undefined : '先回答类目资质'}
+            onClick={() => void confirmStore(product)}
+          >
             自己确认
           </RowButton>
         )}
@@ -82,9 +88,9 @@ const ANSWERS = [
 
 const SELLER = '卖家在方案检查中确认';
 
-/** Whether the category needs a certificate. Images are made for the answer, so it is asked before they are ordered. */
+/** Whether the category needs a certificate. The listing needs that, the adoption and the images don't. */
 export function QualificationRow({ product, job, editable }: RowProps) {
-  const { qualification, platform_qualification: found } = job.preparation;
+  const { qualification, platform_qualification: found, issues = [] } = job.preparation;
   const { status = 'unknown', source = '' } = qualification ?? {};
   const answer = (next: Partial<Qualification>) =>
     product.editData(
@@ -101,11 +107,12 @@ export function QualificationRow({ product, job, editable }: RowProps) {
         <span>{found.issues.join('；') || '已按店铺后台的要求核对'}</span>
       </li>
     );
-  const isOpen = status === 'unknown' || (status === 'required' && !source.trim());
+  const isAnswered = status === 'not_applicable' || (status === 'required' && source.trim() !== '');
+  const lacksImage = issues.some(({ field }) => field === 'qualification');
   return (
     <li>
       <span>类目资质</span>
-      <StatusTag status={isOpen ? '待确认' : '已完成'} />
+      <StatusTag status={!isAnswered ? '待确认' : lacksImage ? '待补齐' : '已完成'} />
       <span className="controls">
         <Select
           aria-label="类目资质"

@@ -11,6 +11,7 @@ import { Attributes } from './attributes.tsx';
 
 let stored: JobView & { form: DraftForm; revision: number };
 let refusal = '';
+const questions: unknown[] = [];
 /** What the next answer waits for. */
 let delay: Promise<void> | undefined;
 /** Somebody changes the attributes that are stored. */
@@ -47,7 +48,10 @@ async function open(): Promise<OpenProduct> {
   refusal = '';
   stored = { id: 'p', state: 'editing', revision: 1, form: {}, preparation: { revision: 1 } } as never;
   store([{ name: '材质', value: '玻璃' }]);
-  const product = createOpenProduct('p', async () => true);
+  const product = createOpenProduct('p', async ({ content }) => {
+    questions.push(content);
+    return false;
+  });
   await product.read();
   await act(async () => root.render(<Page product={product} />));
   return product;
@@ -75,7 +79,7 @@ test('edited attributes outlast a change of section, and are saved together', as
   assert.equal(material().value, '陶瓷');
   refusal = '';
   await press('保存商品属性');
-  says('商品属性已保存');
+  says('已保存');
   assert.deepEqual(stored.form.attributes, [{ name: '材质', value: '陶瓷' }]);
   assert.equal(product.hasUnsavedEdits(), false);
 
@@ -87,8 +91,26 @@ test('edited attributes outlast a change of section, and are saved together', as
   refusal = '等待超时';
   await enter('竹');
   await press('保存商品属性');
-  says('商品属性已保存');
+  says('已保存');
   assert.equal(product.hasUnsavedEdits(), false);
+});
+
+test('edited attributes are saved when the seller leaves, who is asked only when that fails', async () => {
+  const product = await open();
+  await enter('陶瓷');
+  refusal = '磁盘已满';
+  const leave = () => act(() => product.mayLeave());
+  assert.deepEqual([await leave(), questions.length], [false, 1]);
+  says('保存失败.*磁盘已满');
+  refusal = '';
+  assert.deepEqual([await leave(), questions.length], [true, 1]);
+  assert.deepEqual(stored.form.attributes, [{ name: '材质', value: '陶瓷' }]);
+
+  await enter('竹');
+  store([{ name: '材质', value: '塑料' }]);
+  await act(() => product.read());
+  assert.deepEqual([await leave(), questions.length], [false, 2]);
+  assert.deepEqual(stored.form.attributes, [{ name: '材质', value: '塑料' }]);
 });
 
 test('a change can be taken back while it is being saved', async () => {
@@ -124,5 +146,5 @@ test('when others have changed the attributes meanwhile, the seller decides', as
   await act(() => product.read());
   await press('重新读取');
   assert.equal(material().value, '塑料');
-  says('已重新读取商品属性');
+  says('已保存');
 });

@@ -8,16 +8,12 @@ import { PlanAttributes } from '../../../builder/attributes/index.ts';
 import { type ChangeForm, patchedForm } from '../../../builder/draft-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { same } from '../../../kit/merge-changes.ts';
-import { SAVE_LIMIT } from '../../../kit/time-limit.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
-import { settleTyping } from '../../../kit/unsaved-texts.ts';
 import { readCategoryRules } from '../../category-rules.ts';
 import type { OpenProduct, Outcome, PlannedJob, ProductState } from '../../open-product/index.ts';
+import { ATTRIBUTES_PLACE, ATTRIBUTES_SAVED, saveAttributes } from '../../open-product/save-attributes.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { factsFilled, isFromFact } from './attributes-from-facts.ts';
-
-const PLACE = 'basic.attributes';
-const SAVED = { kind: 'success', text: '商品属性已保存' } as const;
 
 interface Props {
   product: OpenProduct;
@@ -38,7 +34,7 @@ export function Attributes({ product, state, job }: Props) {
   useEffect(() => {
     if (!isStored) return;
     product.keepInput({ attributes: undefined });
-    product.tell(PLACE, SAVED);
+    product.tell(ATTRIBUTES_PLACE, ATTRIBUTES_SAVED);
   }, [product, isStored]);
   const change: ChangeForm = useCallback(
     patch => {
@@ -48,7 +44,7 @@ export function Attributes({ product, state, job }: Props) {
       const { edited, ...draft } = unsaved.attributes ?? { edited: stored, before: stored };
       const { attributes: next = [] } = patchedForm({ ...job.form, attributes: edited }, patch);
       product.keepInput({ attributes: same(next, draft.before) ? undefined : { ...draft, edited: next } });
-      product.tell(PLACE, null);
+      product.tell(ATTRIBUTES_PLACE, null);
     },
     [product],
   );
@@ -65,7 +61,7 @@ export function Attributes({ product, state, job }: Props) {
     },
     [job, known],
   );
-  const outcome = outcomes[PLACE];
+  const outcome = outcomes[ATTRIBUTES_PLACE];
   const attributes = draft?.edited ?? stored;
   // The category decides what is asked.
   if (attributes.length === 0 && !categoryNames(job.form).every(Boolean)) return null;
@@ -87,6 +83,10 @@ export function Attributes({ product, state, job }: Props) {
         actions={
           <div className="controls">
             {draft && <Status saving={isSaving} isOutdated={isOutdated} outcome={outcome} />}
+            {/* A line of its own would move what comes below. */}
+            <span role="status" title={outcome?.text}>
+              {!draft && outcome?.kind === 'success' && <StatusTag status="已保存" kind="success" />}
+            </span>
             <RunButton
               size="small"
               icon={<SaveOutlined />}
@@ -100,7 +100,7 @@ export function Attributes({ product, state, job }: Props) {
         }
       />
       {isOutdated && <Conflict product={product} />}
-      <OutcomeLine outcome={outcome} />
+      {outcome?.kind !== 'success' && <OutcomeLine outcome={outcome} />}
     </>
   );
 }
@@ -126,7 +126,7 @@ function Conflict({ product }: { product: OpenProduct }) {
   };
   const drop = () => {
     product.keepInput({ attributes: undefined });
-    product.tell(PLACE, { kind: 'success', text: '已重新读取商品属性' });
+    product.tell(ATTRIBUTES_PLACE, { kind: 'success', text: '已重新读取商品属性' });
   };
   return (
     <Alert
@@ -147,31 +147,4 @@ function Conflict({ product }: { product: OpenProduct }) {
       }
     />
   );
-}
-
-/** Answers whether they are stored. `place` is where the page shows the outcome. */
-export async function saveAttributes(product: OpenProduct, place = PLACE): Promise<boolean> {
-  settleTyping();
-  const { attributes: draft } = product.state().unsaved;
-  if (!draft) {
-    product.tell(place, { kind: 'success', text: '没有需要保存的修改' });
-    return true;
-  }
-  const { edited: sent } = draft;
-  // So the seller can also take a change back while it is being saved.
-  product.keepInput({ attributes: { edited: sent, before: sent, isSaving: true } });
-  const answer = await product.act(
-    'sop.preparation_attributes_save',
-    { attributes: sent },
-    { place, saves: ['attributes'], limit: SAVE_LIMIT },
-  );
-  const { job, unsaved } = product.state();
-  const { attributes: stored = [] } = job?.form ?? {};
-  // Sometimes only the answer is lost.
-  const isSaved = answer !== undefined || same(stored, sent);
-  const before = isSaved ? stored : draft.before;
-  const { edited } = unsaved.attributes ?? { edited: isSaved ? stored : sent };
-  product.keepInput({ attributes: same(edited, before) ? undefined : { edited, before } });
-  if (isSaved) product.tell(place, SAVED);
-  return isSaved;
 }

@@ -1,5 +1,5 @@
 import type { OpenProduct } from '../../open-product/index.ts';
-import { saveAttributes } from './attributes.tsx';
+import { saveAttributes } from '../../open-product/save-attributes.ts';
 import { factsFilled } from './attributes-from-facts.ts';
 import { confirmCompleteSkus } from './skus/edit-and-confirm-skus.ts';
 

@@ -3,11 +3,11 @@ const FIELDS = [
   '#basic-name:placeholder-shown',
   '.category-level .ant-select:not(:has(.ant-select-content-has-value)) input:enabled',
   '.attribute-missing input:enabled',
-  '.basic-skus [data-column=SKU价格][data-marked]',
+  '.basic-skus [data-column=SKU价格][data-marked]:not([data-advice])',
   '.basic-skus .sku-photo:not(:has(img)) button:enabled',
+  '[data-action-label=添加SKU]:enabled',
   '.photo-tile button:enabled',
   '[data-action-label=确认SKU资料]:enabled',
-  '[data-action-label=添加SKU]:enabled',
 ];
 
 /** Leads the seller to the first field that is missing. */

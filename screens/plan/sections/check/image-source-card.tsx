@@ -54,7 +54,8 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
   const options = [...(source === 'added' ? [own] : []), photoOption(), madeOption(editor)];
 
   function photoOption(): Option {
-    const shown = photos?.filter(photo => used.has(photo.asset_id)) ?? [];
+    // In the order of the listing, which begins with the main photo.
+    const shown = [...used].flatMap(id => photos?.find(photo => photo.asset_id === id) ?? []);
     return {
       source: 'photos',
       title: used.size > 0 ? `先用这 ${used.size} 张照片` : '用自己的照片',

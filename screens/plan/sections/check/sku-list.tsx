@@ -1,5 +1,6 @@
 import { skuLabel } from '../../../../contract/drafts.ts';
-import { isPrice } from '../../../../contract/money.ts';
+import { isPrice, LOSS } from '../../../../contract/money.ts';
+import { isSoldAtLoss } from '../../../../contract/readiness/skus.ts';
 import { BuilderAssetThumb } from '../../../builder/asset-thumb.tsx';
 import { currentCopyValue } from '../../completion.ts';
 import { picturesOfSkus } from '../../photos/product-photos.ts';
@@ -42,6 +43,11 @@ export function ListedSkus({ editor: { product, job } }: { editor: Editor }) {
                 </td>
                 <td>{skuLabel(texts.get(sku.id) ?? sku)}</td>
                 <td>
+                  {isSoldAtLoss(sku) && (
+                    <span data-missing title="价格低于成本加运费">
+                      {LOSS}{' '}
+                    </span>
+                  )}
                   {isPrice(sku.price) ? Number(sku.price).toFixed(2) : <span data-missing>缺售价</span>}
                 </td>
                 <td>{sku.stock}</td>

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type DraftAsset, emptySku } from '../../../../contract/drafts.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/orders.ts';
-import type { PlatformQualification, PreparationRecord } from '../../../../contract/preparation.ts';
+import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import { qualificationSignature } from '../../digests.ts';
 import { newPreparation, type ProductDraft } from '../../record.ts';
 import { storeFinding } from '../../test-product.ts';
@@ -87,26 +87,28 @@ test('a receipt needs a complete set of images, each with its place and its size
   for (const [assets, message] of cases) assert.throws(() => read(assets), message);
 });
 
-test('images are taken only when it is clear which certificates they need', () => {
+test('images are taken unless they lack a certificate that was ordered with them', () => {
   const complete = [...MAIN, ...images('detail', 1), ...SKUS];
   const required = { qualification: { status: 'required', source: '类目规则' } } as const;
-  const issues = ['缺少质检报告', '缺少授权'];
-  const signature = qualificationSignature(FORM);
-  const found = storeFinding({ status: 'blocked', issues, signature });
-  const cases: [PreparationRecord, message: RegExp][] = [
-    [required, /缺少要求的真实资质/],
-    [{ qualification: { status: 'unknown', source: '' } }, /资质需求尚未确认/],
-    [{ platform_qualification: found }, /缺少质检报告；缺少授权/],
-    [{ platform_qualification: { ...found, status: 'clear', signature: '' } }, /已失效/],
-  ];
-  for (const [preparation, message] of cases) assert.throws(() => read(complete, preparation), message);
-  assert.equal(read([...complete, CERTIFICATE], required).length, complete.length + 1);
+  const ordered = { ...required, attachments: [{ id: 'c', name: '', sha256: '', role: 'qualification' }] };
+  assert.throws(() => read(complete, required, ordered), /缺少要求的真实资质/);
+  assert.equal(read([...complete, CERTIFICATE], required, ordered).length, complete.length + 1);
   const present: DraftAsset = { id: 'a1', category: 'qualification', name: '', file: '', sha256: '' };
-  assert.equal(read(complete, required, {}, [present]).length, complete.length);
+  assert.equal(read(complete, required, ordered, [present]).length, complete.length);
   // What the store's own page says counts more than what the seller has entered.
-  const clear: PlatformQualification = { ...found, status: 'clear' };
-  assert.equal(read(complete, { ...required, platform_qualification: clear }).length, complete.length);
-  // A page that couldn't be read says nothing.
-  const unread: PlatformQualification = { ...found, status: 'untrusted' };
-  assert.equal(read(complete, { platform_qualification: unread }).length, complete.length);
+  const signature = qualificationSignature(FORM);
+  const clear = storeFinding({ status: 'clear', issues: [], signature });
+  assert.equal(
+    read(complete, { ...required, platform_qualification: clear }, ordered).length,
+    complete.length,
+  );
+
+  // All of this is settled before the listing is published.
+  const blocked = storeFinding({ status: 'blocked', issues: ['缺少质检报告'], signature });
+  const open: PreparationRecord[] = [
+    required,
+    { qualification: { status: 'unknown', source: '' } },
+    { platform_qualification: blocked },
+  ];
+  for (const preparation of open) assert.equal(read(complete, preparation).length, complete.length);
 });

@@ -5,10 +5,10 @@ import { MOST_DETAILS, MOST_IMAGES } from '../../../../contract/image-limits.ts'
 import type { ImageSlot } from '../../../../contract/image-suite.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/orders.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
+import { isQualification } from '../../../../contract/product-photos.ts';
 import { requirement, validate } from '../../../../images/plans/sop-image-lineage.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { currentQualification, same } from '../../digests.ts';
-import { qualificationIssue } from '../../readiness.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
 import { plannedSlots, requirePlanned, slotOf } from './plan/index.ts';
 
@@ -45,7 +45,7 @@ export function readImages(
   if (slots.length > 0 || input.image_content_version) requirePlanned(receipt, input, slots, images);
   else requireUsualNumber(images);
   requireSkuImages(images, draft.form, slots);
-  requireCertificates(images, preparation, draft);
+  requireCertificates(images, input, preparation, draft);
   return images;
 }
 
@@ -123,19 +123,22 @@ function requireSkuImages(
   if (planned.length === 0 && shown.length < ids.size) throw refuse('每个SKU必须有明确图片');
 }
 
+/**
+ * A certificate that was ordered comes with the images. Whatever else is open about certificates is settled before the listing
+ * is published. It doesn't make paid images worse.
+ */
 function requireCertificates(
   images: DeliveredAsset[],
+  { qualification: ordered, attachments = [] }: ProductionInput,
   preparation: Preparation,
   { form, assets }: Pick<ProductDraft, 'form' | 'assets'>,
 ): void {
-  if (currentQualification(preparation, form)) return;
-  const { qualification, platform_qualification } = preparation;
-  const hasCertificate =
+  const isNeeded = [ordered, preparation.qualification].every(answer => answer?.status === 'required');
+  if (!isNeeded || currentQualification(preparation, form)) return;
+  const isOrdered = attachments.some(file => isQualification([file]));
+  const isThere =
     images.some(({ kind }) => kind === 'qualification') ||
     assets.some(({ category }) => category === 'qualification');
-  if (qualification.status === 'required' && !hasCertificate)
+  if (isOrdered && !isThere)
     throw refuse('缺少要求的真实资质，请在商品填写页的资质图中添加，再重新提交这些图片');
-  if (qualification.status === 'unknown' && !platform_qualification) throw refuse('资质需求尚未确认');
-  const issue = qualificationIssue(preparation, form);
-  if (issue) throw refuse(issue);
 }

@@ -132,6 +132,6 @@ export function SkuCard({ product, state, job, photos = [], choosePhoto, navigat
 function goOn(): void {
   if (document.activeElement !== document.body) return;
   const rows = document.querySelector('.basic-skus');
-  const missing = rows?.querySelector<HTMLElement>('[data-column=SKU价格][data-marked]');
+  const missing = rows?.querySelector<HTMLElement>('[data-column=SKU价格][data-marked]:not([data-advice])');
   (missing ?? rows?.querySelector('input'))?.focus({ preventScroll: true });
 }

@@ -1,8 +1,9 @@
 import { memo } from 'react';
 import { type DraftSku, skuLabel } from '../../../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
-import { isPrice, typedPrice } from '../../../../../contract/money.ts';
+import { isPrice, LOSS, typedPrice } from '../../../../../contract/money.ts';
 import type { IntakeValue } from '../../../../../contract/photo-recognition.ts';
+import { isSoldAtLoss } from '../../../../../contract/readiness/skus.ts';
 import { sellerText } from '../../../../../contract/seller-texts.ts';
 import { TextCell } from '../../../../kit/sku-table/index.ts';
 import { typedQuantity } from '../../../../kit/typed-counts.ts';
@@ -86,6 +87,7 @@ const SkuRow = memo(
     });
     const quantity = (text: string) => (text.trim() ? typedQuantity(text) : null);
     const fault = sku && !ownPrices ? priceFault(sku) : '';
+    const isLoss = sku !== undefined && isSoldAtLoss(sku);
     return (
       <tr>
         <td className="sku-first">
@@ -154,7 +156,9 @@ const SkuRow = memo(
               column="SKU价格"
               inputMode="decimal"
               value={isPrice(sku.price) ? sku.price.toFixed(2) : String(sku.price ?? '')}
-              mark={sku.price ? undefined : fault || '未填写'}
+              mark={sku.price ? (isLoss ? LOSS : undefined) : fault || '未填写'}
+              // Nothing is missing.
+              data-advice={isLoss || undefined}
               disabled={!editable || !ownPrices}
               title={ownPrices ? undefined : fault || '价格由计价方式算出'}
               send={text => enterPrice(product, sku.id, text.trim() ? typedPrice(text) : null)}
