@@ -39,7 +39,7 @@ export function PlanBar() {
 
   return (
     <ClosedReasonContext value={isBusy ? `${work}，请稍候` : ''}>
-      <section ref={bar} className="panel lower-bar marketing-bar" aria-label="保存、检查和交给助手">
+      <section ref={bar} className="panel marketing-bar" aria-label="保存、检查和交给助手">
         <div className="controls">
           <RunButton icon={<SaveOutlined />} disabled={isBusy} run={save}>
             保存方案
