@@ -246,6 +246,10 @@ function barAtWork({ product, plan, view, toPlanned, follow }: Props, isOutdated
       >
         暂停
       </RunButton>
+      {/* It keeps its place from the start: who presses 暂停 as the last image is finished must not accept them all unseen. */}
+      <ActionButton icon={<CheckOutlined />} disabled disabledReason="图片都通过检查后才能验收">
+        验收图片
+      </ActionButton>
     </SuiteBar>
   );
 }
