@@ -205,7 +205,7 @@ test('when a step fails, nothing is handed over and the page says why', async ()
       'builder.authorize',
       () => ({ ...moveTo('ready'), form: { ...draft.form, store_ids: ['s1', ''] } }),
       'check get commit get authorize get',
-      /失败：商品缺少上架日期或店铺，不能开始上架$/,
+      /失败：商品缺少发布日期或店铺，不能开始上架$/,
     ],
   ];
   agreed = false;

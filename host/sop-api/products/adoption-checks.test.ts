@@ -50,7 +50,7 @@ const FAULTS: [
     { record: withImages(image => ({ ...image, dependency_digest: 'earlier' })) },
   ],
   [
-    /店铺视觉风格/,
+    /店铺风格/,
     'images, listing, without stores, whole, by hand',
     { record: withPlan(() => ({ style_profiles: [{ store_id: 'gone' }] as never })) },
   ],

@@ -126,7 +126,7 @@ test('only rules of the store and the category are kept, and only until they exp
   await fill({ store_id: 'recstore02' });
   await assert.rejects(act('attribute_ai_fill'), /先刷新属性规则/);
   await fill({ store_id: 'constructor' });
-  await assert.rejects(act('category_rules'), /目标店铺已经不在店铺表里/);
+  await assert.rejects(act('category_rules'), /目标店铺已经不在店铺列表中/);
 });
 
 test('attributes are filled in only with what a confirmed fact says, and never over those of the seller', async t => {

@@ -20,7 +20,12 @@ export function storePoints(targets: string[], stores: StoreRecord[] | undefined
 function storeRecordPoints(id: string, store: StoreRecord | undefined): Point[] {
   if (!store)
     return [
-      ['store_not_found', 'store_id', '目标店铺已经不在店铺表里', '到“店铺管理”点“刷新识别”，再选择目标店铺'],
+      [
+        'store_not_found',
+        'store_id',
+        '目标店铺已经不在店铺列表中',
+        '到“店铺管理”点“刷新识别”，再选择目标店铺',
+      ],
     ];
   return [
     [
