@@ -23,7 +23,7 @@ test('a product is confirmed as the seller sees it, and only when its basics are
     [{ options_confirmation }, /确认内容已变化/],
     [{ options_confirmation: {} }, /确认内容已变化/],
     [{ options_confirmation: { selection: SELECTION.with(3, '') } }, /三级类目/],
-    [{ basics_only: true }, /店铺、类目和规格/],
+    [{ basics_only: true }, /核对店铺要求/],
   ];
   for (const [body, message] of cases) await assert.rejects(act('confirm', body), message);
   assert.deepEqual(await read(), before);

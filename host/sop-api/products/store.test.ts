@@ -41,7 +41,7 @@ test('the store page settles store, category and certificates, and what was made
     [false, '店铺、类目或规格需重新核实'],
   );
   const refused = await act('verify_store');
-  assert.match(refused.preparation.options?.error ?? '', /不一致/);
+  assert.match(refused.preparation.options?.error ?? '', /和这里的不同/);
   await fill({ spec2: '' });
   for (const result of [{ platform: false }, { store_id: 'another' }, { category: ['家居日用'] }]) {
     script({ rules: [{ type: 'builder.sop_store_options', do: 'merge', result }] });
