@@ -130,7 +130,7 @@ export type OneclickSettlement = 'not_executed' | 'discard_result' | 'review_aga
 
 /** Stands at the end of the message that all sets together have reached their limit. It is for whoever looks after the program. */
 export const RAISE_LIMIT =
-  '可在 sop-image-oneclick.config.json 中调高 live_budget_cny 和 task_budget_cny，重新打开软件后生效';
+  '可在 sop-image-oneclick.config.json 中调高 live_budget_cny 和 task_budget_cny，重启后生效';
 
 export interface MissingInput {
   label: string;
