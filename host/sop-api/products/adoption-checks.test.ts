@@ -55,7 +55,7 @@ const FAULTS: [
     { record: withPlan(() => ({ style_profiles: [{ store_id: 'gone' }] as never })) },
   ],
   [/图片规划刚刚有改动/, 'images', { record: withPlan(() => ({ image_draft_version_id: 'earlier' })) }],
-  [/还没有选择是否制作AI图片/, 'images, again, without stores', { request: { execution_policy: null } }],
+  [/还没有选择商品图片从哪里来/, 'images, again, without stores', { request: { execution_policy: null } }],
   [
     /商品文案还没有完成/,
     'listing, rest, without stores',
