@@ -51,7 +51,7 @@ export function AddedWords({ preparation, previewButton, ...props }: AddedWordsP
           icon={<EyeOutlined />}
           loading={running?.work === 'preview'}
           disabled={closed || enabled.length === 0}
-          disabledReason={enabled.length === 0 ? '请先勾选要加文字的规格' : undefined}
+          disabledReason={enabled.length === 0 ? '请先勾选要加文字的SKU' : undefined}
           onClick={() => void editing.previewRules()}
         >
           预览文案

@@ -29,7 +29,7 @@ export function Cost({ linkCount, payer }: { linkCount: number; payer: ImagePaye
     return (
       <p className="round-cost">
         <b>{links}</b>
-        <span data-missing>图片服务没有密钥，只生成标题和SKU文案。主图可以用自己的文件。</span>
+        <span data-missing>图片服务还没有密钥，只生成标题和SKU文案。主图可以用自己的图片。</span>
       </p>
     );
   const minutes = Math.ceil(images / IMAGES_A_MINUTE);
