@@ -78,7 +78,7 @@ export function AttributePanel({ item, stores, editable, change, onState }: Prop
         icon={<CloudSyncOutlined />}
         loading={refreshing}
         disabled={!editable || reading || !form.store_id}
-        disabledReason={form.store_id ? undefined : '请先选择店铺'}
+        disabledReason={form.store_id ? undefined : '请先选择目标店铺'}
         onClick={() => void refresh()}
       >
         {fromSource ? '刷新当前类目平台属性' : '读取平台类目与属性'}
