@@ -196,9 +196,7 @@ function GoOn({ standing, closedReason }: { standing: Standing; closedReason: st
       </RunButton>
       {images > 0 && (
         <End>
-          {lacksKey
-            ? '图片服务还没有密钥。主图可以在“高级”里换成自己的图片。'
-            : `生成 ${images} 张主图 · ${payer}`}
+          {lacksKey ? `${NO_KEY}。主图可以在“高级”里换成自己的图片。` : `生成 ${images} 张主图 · ${payer}`}
         </End>
       )}
     </>
