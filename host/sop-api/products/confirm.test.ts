@@ -64,7 +64,7 @@ test('the codes that a formal check gives to SKUs end neither a confirmation nor
 
 test('a product that was changed after its check has to be checked again', async t => {
   const { service, route, id, act } = await openOrders(t);
-  await service.inTurn(id, save => save({ state: 'checked', error: '软件没有答复' }));
+  await service.inTurn(id, save => save({ state: 'checked', error: '软件没有回应' }));
   const { revision, error } = await act('save', { data: { direction: '便携' } });
   assert.equal(error, null);
   await assert.rejects(route('POST', `listing-jobs/${id}/execute`, { revision }), /尚未通过检查/);
