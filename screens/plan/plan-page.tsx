@@ -7,7 +7,7 @@ import { DRAFT_GONE, leavesDoubt } from '../../contract/phrases.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
-import { EmptyState, FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
+import { EmptyState, FailedNotice, FailedState, LoadingState, ModelPrice } from '../kit/page/index.ts';
 import { startPolling } from '../kit/polling.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { isTypingTaken, useIsTyping } from '../kit/unsaved-texts.ts';
@@ -142,7 +142,12 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
   if (!hasPlan(job) || section === 'plan-check' || isDone)
     return (
       <div className="controls-end">
-        {!hasPlan(job) && !state.work && <span className="hint">约 2 分钟。使用收费模型时，按用量计费</span>}
+        {!hasPlan(job) && !state.work && (
+          <span className="hint">
+            约 2 分钟。
+            <ModelPrice />
+          </span>
+        )}
         <StepButtons
           editor={editor}
           isAlone

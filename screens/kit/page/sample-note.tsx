@@ -7,6 +7,11 @@ export function SampleTag() {
   return useSampleStores() && <StatusTag kind="warning" status="示例店铺" />;
 }
 
+/** What the seller pays when a language model works. The program with the sample stores has none. */
+export function ModelPrice() {
+  return useSampleStores() ? '现在不收费' : '使用收费模型时，按用量计费';
+}
+
 /**
  * A line that is there only while the stores are examples. It says what the seller could take for real. Whether it has a
  * place is settled when the page is drawn, so that nothing moves when the sidecar answers later.

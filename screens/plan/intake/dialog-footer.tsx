@@ -3,6 +3,7 @@ import { useSyncExternalStore } from 'react';
 import { isMainPhoto } from '../../../contract/product-photos.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
+import { ModelPrice } from '../../kit/page/index.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { missingParts, type NewProduct, type NewProductState } from './new-product/index.ts';
@@ -28,7 +29,10 @@ export function DialogFooter({ intake, state, navigate }: Props) {
           {text}
         </span>
         {!product && (
-          <p className="hint">创建后约 2 分钟写好标题、SKU文案和图片规划。使用收费模型时，按用量计费。</p>
+          <p className="hint">
+            创建后约 2 分钟写好标题、SKU文案和图片规划。
+            <ModelPrice />。
+          </p>
         )}
       </div>
       <div className="controls">

@@ -1,5 +1,5 @@
 import { message } from 'antd';
-import { useRef, useSyncExternalStore } from 'react';
+import { type ReactNode, useRef, useSyncExternalStore } from 'react';
 import type { OfferGap } from '../../../contract/offers.ts';
 import { excessSkus, SPECS_KEPT } from '../../../contract/phrases.ts';
 import type { SourcingPreview } from '../../../contract/sourcing-preview.ts';
@@ -12,6 +12,7 @@ import {
   RunButton,
   useFocusAfter,
 } from '../../kit/actions/index.ts';
+import { ModelPrice } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { isTypingTaken, useIsTyping } from '../../kit/unsaved-texts.ts';
 import { isClosed, type OpenOffer, type OpenOfferState } from '../open-offer.ts';
@@ -145,11 +146,16 @@ function NotRead({ preview: { missing, omitted, images, skus } }: { preview: Sou
 }
 
 /** What the seller should know before they have a plan generated. */
-function hintFor(status: RecordState | undefined, hasLostPictures: boolean): string {
+function hintFor(status: RecordState | undefined, hasLostPictures: boolean): ReactNode {
   if (status === 'queued') return '已在排队，会按这里的内容生成。';
   if (status === 'needs_review') return '重新生成可能再次产生模型费用。';
   if (hasLostPictures) return '图片都没有下载成功。建议跳过，稍后重新采集。';
-  return '约 2 分钟。使用收费模型时，按用量计费。';
+  return (
+    <>
+      约 2 分钟。
+      <ModelPrice />。
+    </>
+  );
 }
 
 function Footer({

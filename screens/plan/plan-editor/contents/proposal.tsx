@@ -2,7 +2,7 @@ import { Input, Radio } from 'antd';
 import { useState } from 'react';
 import type { ReferenceStrategy } from '../../../../contract/product-plan.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
-import { Card } from '../../../kit/page/index.ts';
+import { Card, ModelPrice } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import { generatePlan } from '../../generate-plan.ts';
 import { untilLeft } from '../../open-product/until-left.ts';
@@ -76,12 +76,15 @@ export function Proposal({ editor }: { editor: Editor }) {
             按要求修改
           </RunButton>
           <span className="hint">
-            写“标题”、“主图”或“SKU文案”时，只改那一部分。使用收费模型时，按用量计费。
-            {facts.isAdopted && '修改后要重新采用。'}
+            写“标题”、“主图”或“SKU文案”时，只改那一部分。
+            <ModelPrice />。{facts.isAdopted && '修改后要重新采用。'}
           </span>
         </div>
       ) : (
-        <p className="hint">留空时，按已确认的商品资料生成。约 2 分钟。使用收费模型时，按用量计费。</p>
+        <p className="hint">
+          留空时，按已确认的商品资料生成。约 2 分钟。
+          <ModelPrice />。
+        </p>
       )}
     </Card>
   );

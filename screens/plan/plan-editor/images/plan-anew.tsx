@@ -1,5 +1,5 @@
 import { RunButton } from '../../../kit/actions/index.ts';
-import { Card } from '../../../kit/page/index.ts';
+import { Card, ModelPrice } from '../../../kit/page/index.ts';
 import { generatePlan } from '../../generate-plan.ts';
 import { untilLeft } from '../../open-product/until-left.ts';
 import type { Editor } from '../editor.ts';
@@ -41,7 +41,8 @@ export function PlanAnew({ editor }: { editor: Editor }) {
           重新生成方案
         </RunButton>
         <span className="hint">
-          约 2 分钟。使用收费模型时，按用量计费。{facts.isAdopted && '生成后要重新采用。'}
+          约 2 分钟。
+          <ModelPrice />。{facts.isAdopted && '生成后要重新采用。'}
         </span>
       </div>
     </Card>

@@ -2,6 +2,7 @@ import { categoryNames } from '../../../../contract/drafts.ts';
 import { CategoryPathSelects, categoryPatch } from '../../../builder/attributes/index.ts';
 import { ActionButton, changeAround, RunButton } from '../../../kit/actions/index.ts';
 import { same } from '../../../kit/merge-changes.ts';
+import { ModelPrice } from '../../../kit/page/index.ts';
 import { hasPlan } from '../../generate-plan.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
@@ -62,7 +63,10 @@ export function Category({ product, state, job }: Props) {
               <RunButton size="small" disabled={!editable} run={() => proposeCategory(product)}>
                 推荐类目
               </RunButton>
-              <span className="hint">按商品名称和事实推荐。使用收费模型时，按用量计费</span>
+              <span className="hint">
+                按商品名称和事实推荐。
+                <ModelPrice />
+              </span>
             </>
           )}
         </div>
