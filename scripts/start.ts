@@ -30,6 +30,9 @@ if (process.argv.includes('--image-simulation')) {
   await openResponder(root, config);
   process.env.SOP_TEXT_PROVIDER_SIMULATION = '1';
   console.log(
+    '接下来打开的窗口，AI图片都是模拟的，不收费。下次不加 --image-simulation 启动，就换回真实做图。',
+  );
+  console.log(
     'In the window that opens now, AI images are simulated and cost nothing. After the next start without --image-simulation, they are real again.',
   );
 }

@@ -75,7 +75,7 @@ export const ListingBar = memo((props: Props) => {
     <section
       ref={bar}
       id="builder-edit-formal"
-      className="panel listing-bar"
+      className="panel lower-bar listing-bar"
       aria-label="检查并创建任务"
       onKeyDown={close}
     >

@@ -43,7 +43,7 @@ export function ChangedTexts({ differences, job, editable, apply, navigate }: Pr
           {order.state === 'completed' && '，或者改用已经做好的图片'}。
         </p>
       )}
-      <table className="listing-table">
+      <table className="plain-table">
         <thead>
           <tr>
             <th>项目</th>

@@ -23,7 +23,7 @@ export function StorePrices({ store, name, draft, editable, editor }: Props) {
     <>
       <p className="hint">只填和“全部店铺”不同的价格或库存；清空后恢复默认值。</p>
       <div className="sku-scroll store-scroll">
-        <table className="listing-table store-prices" aria-label={`${name}的价格与库存`}>
+        <table className="plain-table store-prices" aria-label={`${name}的价格与库存`}>
           <thead>
             <tr>
               {/* While the seller scrolls, only the head says which store's prices these are. */}

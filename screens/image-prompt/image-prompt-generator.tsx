@@ -44,7 +44,14 @@ export function ImagePromptGenerator({ note, closed = '', changing = '', doubt, 
       title={imagePromptModeLabels[mode]}
       note={note}
       actions={
-        <RunButton type="text" icon={null} disabled={isBusy} data-next-place="image-brief" run={open.back}>
+        <RunButton
+          type="text"
+          size="small"
+          icon={null}
+          disabled={isBusy}
+          data-next-place="image-brief"
+          run={open.back}
+        >
           换一类图片
         </RunButton>
       }

@@ -43,7 +43,6 @@ export function GroupDialog({ store, groups, onSaved, onClose }: Props) {
     <ActionModal
       open
       title="设置店铺分组"
-      width={420}
       okText="保存"
       cancelText="取消"
       confirmLoading={saving}

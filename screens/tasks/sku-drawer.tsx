@@ -34,7 +34,7 @@ export function TaskSkuDetailsDrawer() {
   return (
     <Drawer
       open={opened !== ''}
-      size="min(960px, 94vw)"
+      size="min(1100px, 94vw)"
       title="SKU资料"
       destroyOnHidden
       onClose={() => board.change({ skuRecordId: '' })}

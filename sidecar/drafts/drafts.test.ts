@@ -77,7 +77,7 @@ test('a check names every fault in the words of the page, and only warnings can 
     [{ store_ids: [], title: '' }, ['目标店铺：没有选择', '商品标题：没有填写']],
     [{ store_ids: ['recstore01', 'recstore06'] }, ['店铺“山野户外装备店”：已停用']],
     [{ publish_date: '' }, ['发布日期：没有填写']],
-    [{ publish_date: '2026-03-01' }, ['发布日期：2026-03-01已经过去']],
+    [{ publish_date: '2026-03-01' }, ['发布日期：2026-03-01 已经过去']],
     [{ category3: '' }, ['还没有选择三级类目']],
     [{ category3: '置物架' }, ['商品类目：没有“家居日用 → 收纳整理 → 置物架”']],
     [{ attributes: [{ name: '材质', value: '' }] }, ['属性“材质”：必填，没有填写']],
@@ -97,7 +97,7 @@ test('a check names every fault in the words of the page, and only warnings can 
       [
         '第 1 个SKU“默认规格”：规格一没有填写',
         '第 1 个SKU“默认规格”：价格必须大于0，最多两位小数',
-        '第 1 个SKU“默认规格”：库存必须是不小于0的整数',
+        '第 1 个SKU“默认规格”：库存必须是整数，不能小于 0',
         '第 1 个SKU“默认规格”：缺少对应图片',
       ],
     ],

@@ -129,7 +129,7 @@ test('the seller learns which row to mend, and how', async t => {
     assert.equal(template.valid, level !== 'error');
   }
   await assert.rejects(read(Buffer.from('not a workbook')), /另存为不加密的 .xlsx/);
-  await assert.rejects(read(Buffer.alloc(11 * 1024 * 1024)), /不能超过10MB/);
+  await assert.rejects(read(Buffer.alloc(11 * 1024 * 1024)), /不能超过 10 MB/);
 });
 
 test('nothing is lost that stands where the template has no place for it', async () => {

@@ -75,6 +75,8 @@ function trackedDialog(open: OpenDialog) {
     // Without this, antd reports a failure of the action as an unhandled one.
     const silent = { isSilent: () => true };
     return open({
+      // As wide as the other dialogs
+      width: 520,
       ...dialog,
       ...silent,
       okButtonProps: dialogButton(dialog.okButtonProps, 'primary', <CheckOutlined />),

@@ -13,7 +13,8 @@
  *
  * Content that doesn't change by itself is read with `useAnswer` in place of `usePolled`. `page.test.tsx` shows a list with
  * a filter. A page of forms has the class `form-page` as well. Fields and buttons in a row are in an element with the class
- * `controls`; those in the last cell of a table row are in `RowActions`.
+ * `controls`; those in the last cell of a table row are in `RowActions`. A short table that isn't antd's has the class
+ * `plain-table`, and the last panel of a page, when it stays at the lower edge of the window, `lower-bar`.
  */
 export { Card } from './card.tsx';
 export { EmptyState, LoadingState } from './empty-and-loading.tsx';

@@ -1,5 +1,5 @@
 import { Table, type TableColumnType, type TableProps } from 'antd';
-import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { type ColumnWidths, sum, useColumnWidths } from './column-widths.ts';
 import { ColumnResizeGrip } from './resize-grip.tsx';
 import '../styles/resizable-table.css';
@@ -106,14 +106,18 @@ function grip(label: string, { widths, resize, save }: ColumnWidths, column: num
 function useAvailableWidth() {
   const wrapper = useRef<HTMLDivElement>(null);
   const [available, setAvailable] = useState(0);
-  useEffect(() => {
-    if (!wrapper.current) return;
-    const observer = new ResizeObserver(([entry]) => {
-      if (!entry) return;
-      const inner = entry.target.querySelector('.ant-table-container');
-      setAvailable(Math.max(entry.contentRect.width - (inner ? sideBorders(inner) : 0), 0));
-    });
-    observer.observe(wrapper.current);
+  // Before the table is first painted. Otherwise its columns would jump.
+  useLayoutEffect(() => {
+    const element = wrapper.current;
+    if (!element) return;
+    const measure = () => {
+      const inner = element.querySelector('.ant-table-container');
+      const width = Number.parseFloat(getComputedStyle(element).width) || 0;
+      setAvailable(Math.max(width - (inner ? sideBorders(inner) : 0), 0));
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
     return () => observer.disconnect();
   }, []);
   return [wrapper, available] as const;

@@ -36,7 +36,7 @@ export function MarketingSkuPicker({ item, onCancel, onOk }: Props) {
       open
       centered
       className="sku-picker"
-      width={640}
+      width={800}
       title={`选择规格：${item.name}`}
       okText="确认选择"
       // A click beside the dialog would drop the choice.

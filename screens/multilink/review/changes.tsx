@@ -173,7 +173,7 @@ function TextChange({ linkId, rows }: { linkId: string; rows: SkuTextRow[] }) {
     >
       {changed.length > 0 && (
         <div className="round-new-texts">
-          <table>
+          <table className="plain-table">
             <thead>
               <tr>
                 <th>SKU编码</th>

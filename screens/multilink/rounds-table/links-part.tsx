@@ -22,7 +22,7 @@ export function LinksPart({ row }: { row: MultiLinkTaskRow }) {
     // After a dialog whose button has gone, the seller goes on in this section.
     <section id={`links-${plan_id}`} aria-label={`${product_code}的链接`}>
       <div ref={place} className="round-links">
-        <table>
+        <table className="plain-table">
           <thead>
             <tr>
               <th scope="col">链接</th>

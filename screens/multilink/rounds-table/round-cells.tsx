@@ -1,4 +1,4 @@
-import { DownOutlined, UpOutlined } from '@ant-design/icons';
+import { CloseOutlined, DownOutlined, UpOutlined } from '@ant-design/icons';
 import { Checkbox } from 'antd';
 import { type ComponentType, type RefObject, useContext, useEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
@@ -102,7 +102,12 @@ export function StateCell({ row }: Props) {
             <span title={last_run.result}>
               上次 <ListTime time={last_run.at} /> · {last_run.result}
             </span>
-            <ActionButton type="link" size="small" icon={null} onClick={() => table.closeLastRun(plan_id)}>
+            <ActionButton
+              type="text"
+              size="small"
+              icon={<CloseOutlined />}
+              onClick={() => table.closeLastRun(plan_id)}
+            >
               关闭
             </ActionButton>
           </span>

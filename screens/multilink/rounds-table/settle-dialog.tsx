@@ -1,3 +1,4 @@
+import { CloseOutlined } from '@ant-design/icons';
 import { Input, Select } from 'antd';
 import { useState } from 'react';
 import type { MultiLinkExecution, MultiLinkTaskRow } from '../../../contract/rounds/publishing.ts';
@@ -55,7 +56,7 @@ function OpenDialog({ row, execution }: { row: MultiLinkTaskRow; execution: Mult
       onCancel={() => saving || close()}
       footer={
         <div className="controls">
-          <ActionButton autoFocus disabled={saving} onClick={close}>
+          <ActionButton autoFocus icon={<CloseOutlined />} disabled={saving} onClick={close}>
             返回
           </ActionButton>
           <ActionButton type="primary" uiRole="primary" loading={saving} onClick={form.submit}>

@@ -82,10 +82,12 @@ function ShownRound({ others, readOthers, show, close, toPublish }: ShownRoundPr
       }
       actions={
         <>
-          <ActionButton icon={<ReloadOutlined />} onClick={refresh}>
+          <ActionButton size="small" icon={<ReloadOutlined />} onClick={refresh}>
             刷新
           </ActionButton>
-          <ActionButton onClick={close}>关闭</ActionButton>
+          <ActionButton size="small" onClick={close}>
+            关闭
+          </ActionButton>
         </>
       }
     >

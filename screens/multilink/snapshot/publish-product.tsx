@@ -102,7 +102,7 @@ function Skus({ link: { link_id, sku_rows, media } }: { link: SnapshotLink }) {
   const images = media.filter(({ sku_ids }) => sku_ids.length > 0);
   const imageOf = new Map(images.flatMap(image => image.sku_ids.map(id => [id, image])));
   return (
-    <table className="published-skus">
+    <table className="plain-table published-skus">
       <thead>
         <tr>
           <th>图片</th>

@@ -31,7 +31,7 @@ export function SuiteBar({ choice, text, running, hint, isMissing = false, progr
     <section
       // Without a button, the whole bar shows where the focus is.
       ref={children ? undefined : place}
-      className="panel suite-bar"
+      className="panel lower-bar suite-bar"
       aria-label="制作图片"
       data-missing={isMissing}
     >

@@ -66,10 +66,10 @@ export function ChoosePhoto({ product, photos, skus, close }: Props) {
       footer={
         photos?.length ? (
           <>
-            {add}
             <ActionButton icon={<CloseOutlined />} onClick={leave}>
               关闭
             </ActionButton>
+            {add}
           </>
         ) : null
       }

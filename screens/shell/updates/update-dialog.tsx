@@ -1,4 +1,4 @@
-import { RocketOutlined } from '@ant-design/icons';
+import { CloseOutlined, RocketOutlined } from '@ant-design/icons';
 import { useEffect, useState } from 'react';
 import type { UpdatePhase } from '../../../contract/updates.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
@@ -79,7 +79,12 @@ export function UpdateDialog() {
       onCancel={close}
       footer={
         <div className="controls">
-          <ActionButton disabled={installing} disabledReason="正在安装，请稍候" onClick={close}>
+          <ActionButton
+            icon={<CloseOutlined />}
+            disabled={installing}
+            disabledReason="正在安装，请稍候"
+            onClick={close}
+          >
             稍后更新
           </ActionButton>
           <ActionButton

@@ -11,7 +11,7 @@ const BEST_LENGTHS = { title: [4, 6], subtitle: [5, 8] } as const;
 /** The texts on all ten images, as long as none was made. What the seller has typed stays, whatever is answered. */
 export function Texts({ own, state, set }: SetProps) {
   return (
-    <table className="oneclick-texts">
+    <table className="plain-table oneclick-texts">
       <thead>
         <tr>
           <th>第几张</th>

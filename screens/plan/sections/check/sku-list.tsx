@@ -15,7 +15,7 @@ export function ListedSkus({ editor: { product, job } }: { editor: Editor }) {
   const texts = new Map(currentCopyValue('sku_copy', job).map(row => [row.id, row]));
   return (
     <div className="checked-skus">
-      <table>
+      <table className="plain-table">
         <colgroup>
           <col width="54" />
           <col />

@@ -51,8 +51,8 @@ export function SkuTextsCard({ product, state, job }: Props) {
       note={[job.form.spec1, job.form.spec2].filter(Boolean).join(' · ')}
       actions={
         <>
-          <MoreSteps {...parts} list={list} others={[columns]} />
           <BatchToolsButton tools={tools}>加前缀、后缀或替换</BatchToolsButton>
+          <MoreSteps {...parts} list={list} others={[columns]} />
         </>
       }
     >

@@ -69,7 +69,7 @@ export function SkuRows({ skus, rows, disabled, enter }: Props) {
     return sku && !isAlone && <small className="hint">{skuLabel(sku)}</small>;
   };
   return (
-    <table className="facts-skus">
+    <table className="plain-table facts-skus">
       <thead>
         <tr>
           <th>规格</th>
