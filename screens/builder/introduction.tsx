@@ -38,7 +38,7 @@ export function Introduction({ draft, opening, busy, editor, navigate }: Props) 
               uiRole="functional"
               icon={null}
               disabled={busy}
-              onClick={() => void editor.runBuilderAction(() => goOn(navigate))}
+              onClick={() => void editor.runBuilderAction(() => openPlannedListing(navigate))}
             >
               继续上架
             </ActionButton>
@@ -59,7 +59,7 @@ export function Introduction({ draft, opening, busy, editor, navigate }: Props) 
 }
 
 /** Back to the page of the planned listing. Earlier versions didn't store its product. */
-async function goOn(navigate: Navigate): Promise<boolean> {
+export async function openPlannedListing(navigate: Navigate): Promise<boolean> {
   const id = readStored(REVIEWED_PLAN);
   if (!id) return navigate('plan-check');
   return navigate('builder', toListing(await invokeInBackground('sop.get', { id }, READ_LIMIT)));
