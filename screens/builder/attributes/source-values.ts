@@ -12,13 +12,14 @@ import type { ChangeForm } from '../draft-editor/index.ts';
  */
 export function useMeantValues(
   { form, source_attributes = [] }: Draft,
-  { schema: { fields } }: AttributeState,
+  { scope, schema: { fields } }: AttributeState,
   editable: boolean,
   change: ChangeForm,
 ) {
-  const opened = useRef(form);
+  const shown = JSON.stringify([scope, form.attributes]);
+  const opened = useRef(shown);
   const follow = useEffectEvent(() => {
-    if (!editable || form === opened.current) return;
+    if (!editable || shown === opened.current) return;
     const isOfSource = (row: DraftAttribute) => source_attributes.some(source => same(source, row));
     const meant = (row: DraftAttribute) => {
       const field = fields.find(({ name }) => name === row.name);
@@ -27,7 +28,8 @@ export function useMeantValues(
     const attributes = form.attributes?.map(meant);
     if (!same(attributes, form.attributes)) change({ attributes });
   });
-  useEffect(follow, [fields, form.attributes]);
+  // While the listing is being filled, it can't be changed.
+  useEffect(follow, [fields, shown, editable]);
 }
 
 /** Says so where the value was chosen for that of the source product. */
