@@ -1,4 +1,5 @@
 import type { Payload } from './commands/index.ts';
+import { NOT_UNDERSTOOD } from './phrases.ts';
 
 /** A payload doesn't have the form that its command needs. */
 export class PayloadError extends Error {}
@@ -54,5 +55,5 @@ export function count(payload: object, key: string, otherwise: number): number {
 
 /** Refuses a payload because of this field. Its name is for whoever wrote the sender, not for the seller. */
 export function refuseField(key: string): never {
-  throw new PayloadError('这一步没有完成，请再试一次。仍不成功，请重新打开软件。', { cause: key });
+  throw new PayloadError(NOT_UNDERSTOOD, { cause: key });
 }

@@ -39,7 +39,7 @@ export const FETCHED_LATER = '下次开始制作时会继续取回';
 /** A part of what a SKU's image says that waits for its photo. */
 export const SKU_PHOTO = '这个SKU的照片';
 
-/** A page has sent what makes no sense. Nobody but the seller can begin again. */
+/** Somebody has sent what makes no sense. Nobody but the seller can begin again. */
 export const NOT_UNDERSTOOD = '这一步没有完成，请再试一次。仍不成功，请重新打开软件';
 
 /** The images of most products follow an image plan. An instruction for the plan of the product doesn't change them. */

@@ -1,10 +1,8 @@
 import type { AttributeDefinition } from '../category-rules.ts';
-import { categoryNames, type Draft, type DraftCheck, type DraftForm } from '../drafts.ts';
-import { storeName } from '../stores.ts';
+import { categoryNames, type Draft, type DraftForm } from '../drafts.ts';
 import { rowsOf, textsOf, trimmed } from './draft-parts.ts';
 import type { AttributeState, CheckIssue, IssueKind } from './index.ts';
 import type { Judgement } from './judgement.ts';
-import type { ChosenStore } from './stores.ts';
 
 type Schema = AttributeState['schema'];
 
@@ -51,42 +49,6 @@ export function judgeCategory(
     hints: found,
   };
 }
-
-const MISSING = new RegExp(`^属性“(.+?)”：${ATTRIBUTE_MISSING}`);
-
-/**
- * The marketplace's questions, with those that the last check has found unanswered. Each store can have some of its own,
- * and `fields` are those of the first one. `chosen` are the stores now: some may have been dropped since the check.
- */
-export function withMissedFields(
-  fields: AttributeDefinition[],
-  check: DraftCheck | null | undefined,
-  chosen: ChosenStore[],
-): AttributeDefinition[] {
-  const unanswered = textsOf(check?.errors).flatMap(error => MISSING.exec(error)?.[1] ?? []);
-  const missed = new Set(unanswered.filter(name => isStillAsked(name, check, chosen)));
-  if (missed.size === 0) return fields;
-  const known = new Set(fields.map(({ name }) => name));
-  const others = [...missed].filter(name => !known.has(name));
-  return [
-    ...fields.map(field => (missed.has(field.name) ? { ...field, required: true } : field)),
-    ...others.map(name => ({ ...UNKNOWN_FIELD, name })),
-  ];
-}
-
-function isStillAsked(name: string, check: DraftCheck | null | undefined, chosen: ChosenStore[]): boolean {
-  const asking = rowsOf(check?.store_reviews).filter(({ blocking_items }) =>
-    rowsOf(blocking_items).some(({ affected_field }) => affected_field === `属性“${name}”`),
-  );
-  const isAsking = ({ store }: ChosenStore) =>
-    !store || asking.some(({ store_name }) => store_name === storeName(store));
-  return asking.length === 0 || chosen.some(isAsking);
-}
-
-const UNKNOWN_FIELD: Omit<AttributeDefinition, 'name'> = {
-  ...{ type: 'text', required: true, important: false, free: true },
-  ...{ options: [], options_complete: false, search: false, multiple: false },
-};
 
 /** The levels that nobody has chosen yet. */
 export function missingCategories(form: DraftForm): CheckIssue[] {

@@ -15,7 +15,6 @@ import {
   ListingCheckSections,
   type ReadinessStatus,
   type SectionKey,
-  withMissedFields,
 } from './index.ts';
 
 const STORE: StoreRecord = {
@@ -289,44 +288,18 @@ test('a required attribute is missing also before the rules of the store were re
   const empty = draft({ attributes: [] });
   const { scope, schema } = rulesFor(empty);
   const attributeState = { scope, schema: { ...schema, platform: false, platform_rules: false } };
-  const check = { ...PASSED, ok: false, errors: ['属性“产地”：必填，没有填写（“云栖”要求）'] };
   const missing = (item: Draft) =>
-    judge(item, { attributeState, check, checkCurrent: false })
+    judge(item, { attributeState, checkCurrent: false })
       .hints.filter(({ kind }) => kind === '缺失')
       .map(({ attribute }) => attribute);
-  assert.deepEqual(missing(empty), ['材质', '产地']);
-  const attributes = ['材质', '产地'].map(name => ({ name, value: '有' }));
-  assert.deepEqual(missing(draft({ attributes })), []);
+  assert.deepEqual(missing(empty), ['材质']);
+  assert.deepEqual(missing(draft({ attributes: [{ name: '材质', value: '有' }] })), []);
 
   // One that may be empty is not missing after its value was removed.
   attributeState.schema.fields = [MATERIAL, { ...MATERIAL, name: '场景', required: false }];
   const emptied = ['材质', '场景', '自定'].map(name => ({ name, value: '' }));
-  assert.deepEqual(missing(draft({ attributes: emptied.slice(0, 2) })), ['材质', '产地']);
-  assert.deepEqual(missing(draft({ attributes: emptied })), ['自定', '材质', '产地']);
-});
-
-test('what only some of the stores require is asked for as well, until the seller drops these', () => {
-  const errors = ['属性“产地”：必填，没有填写（“云栖”要求）', '属性“标准”：必填，没有填写（“云栖”要求）'];
-  const fields = [
-    { name: '材质', required: true },
-    { name: '产地', required: false },
-  ] as AttributeDefinition[];
-  assert.deepEqual(
-    withMissedFields(fields, { errors } as DraftCheck, []).map(({ name, required }) => [name, required]),
-    [
-      ['材质', true],
-      ['产地', true],
-      ['标准', true],
-    ],
-  );
-
-  const blocking_items = [{ affected_field: '属性“产地”' }, { affected_field: '属性“标准”' }];
-  const check = { errors, store_reviews: [{ store_name: '云栖', blocking_items }] } as DraftCheck;
-  const asked = (...names: string[]) => {
-    const chosen = names.map(name => ({ id: name, store: { record_id: name, name } }));
-    return withMissedFields(fields, check, chosen).filter(({ required }) => required).length;
-  };
-  assert.deepEqual([asked('暖屿', '云栖'), asked('暖屿')], [3, 1]);
+  assert.deepEqual(missing(draft({ attributes: emptied.slice(0, 2) })), ['材质']);
+  assert.deepEqual(missing(draft({ attributes: emptied })), ['自定', '材质']);
 });
 
 test('a check is outdated by any change of what it judged', () => {

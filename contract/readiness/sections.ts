@@ -1,6 +1,6 @@
 import type { Draft } from '../drafts.ts';
 import type { StoreRecord } from '../stores.ts';
-import { builderFieldIssues, judgeCategory, NO_SCHEMA, withMissedFields } from './attributes.ts';
+import { builderFieldIssues, judgeCategory, NO_SCHEMA } from './attributes.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';
 import { currentCheck, hasPassed, judgeFormal, type LastCheck } from './formal-check.ts';
 import { usableImages } from './images.ts';
@@ -22,9 +22,7 @@ export function ListingCheckSections(
   const { form } = item;
   const chosen = chosenStores(form, stores);
   const rules = last.attributeState?.scope === attributeScope(item) ? last.attributeState.schema : NO_SCHEMA;
-  // What only some of its stores require is known from the last check.
-  const definitions = withMissedFields(rules.fields, last.check, chosen);
-  const fields = builderFieldIssues(item, { ...rules, fields: definitions });
+  const fields = builderFieldIssues(item, rules);
   const images = usableImages(item);
   const count = (category: string) => rowsOf(item.assets).filter(asset => asset.category === category).length;
   const summary = {
@@ -49,7 +47,7 @@ export function ListingCheckSections(
       label: '素材',
       ...judgedBy([...(summary.main ? [] : [main]), ...(summary.detail ? [] : [detail])]),
     },
-    { key: 'category', label: '类目与属性', ...judgeCategory(form, fields, definitions, isPassed) },
+    { key: 'category', label: '类目与属性', ...judgeCategory(form, fields, rules.fields, isPassed) },
     { key: 'sku', label: 'SKU', ...judgeSkus(item, isPassed) },
     { key: 'formal', label: '正式检查', ...formal },
   ];

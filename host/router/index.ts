@@ -10,6 +10,7 @@ import {
   type ResultOf,
 } from '../../contract/commands/index.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
+import { NOT_UNDERSTOOD } from '../../contract/phrases.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Host, HostAnswers } from '../collaborators.ts';
 import { readyWorkbench } from '../ready-workbench.ts';
@@ -27,7 +28,6 @@ export interface Router {
 
 type Answer = (payload: Payload, host: Host) => unknown;
 
-const MALFORMED = '这一步没有完成，请再试一次。仍不成功，请重新打开软件。';
 /** Actions on a multi-link round that only local clients or the host itself may take. */
 const NOT_FOR_PAGES = /^v2_(pending_\w+|review|confirm_images|next_gate|clone_frozen|binding_identity)$/;
 /** The page may send these also while an update is being prepared. */
@@ -52,7 +52,7 @@ export function createRouter(surroundings: Omit<Host, 'invoke' | 'screens'>): Ro
   }
 
   async function fromPage(message: unknown): Promise<unknown> {
-    if (!isRecord(message) || typeof message.type !== 'string') throw refuse(MALFORMED);
+    if (!isRecord(message) || typeof message.type !== 'string') throw refuse(NOT_UNDERSTOOD);
     return serve(message.type, message.payload, 'page');
   }
 
@@ -60,7 +60,7 @@ export function createRouter(surroundings: Omit<Host, 'invoke' | 'screens'>): Ro
   async function serve(type: string, payload: unknown, sender: 'page' | 'host'): Promise<unknown> {
     const byPage = sender === 'page';
     if (byPage && isNotForPages(type, payload)) throw refuse('IPC command denied');
-    if (!isRecord(payload)) throw refuse(MALFORMED);
+    if (!isRecord(payload)) throw refuse(NOT_UNDERSTOOD);
     if (!isCommand(type)) throw refuse(`不支持的命令：${type}`);
     // The host's own modules may finish their work, but the page can't start anything new.
     if (byPage && host.updates.installing() && !WHILE_INSTALLING.includes(type))

@@ -52,6 +52,8 @@ test('the only SKU of a product takes its first main image, and gives it back wh
   assert.deepEqual(images([{ ...only, image: '' }]), ['']);
   assert.deepEqual(images([only, sku('2', { value1: '蓝色' })]), ['', '']);
   assert.deepEqual(images([{ ...only, image: '侧面' }, sku('2', {})]), ['侧面', '']);
+  // It had the name of this image before the seller has corrected it.
+  assert.deepEqual(images([{ ...only, image: '侧面', named_image: '侧面' }, sku('2', {})]), ['侧面', '']);
 });
 
 test('a day that is missing or over becomes today, and a later one stays', () => {

@@ -63,15 +63,15 @@ function withOwnImages(draft: Draft): DraftSku[] | null {
   const isOpen = ({ image, named_image }: DraftSku) => !image || image === named_image;
   if (draft.assets.length === 0 || !skus.some(isOpen)) return null;
   const rows = matchRows(draft);
-  const main = draft.assets.filter(({ category }) => category === 'main').map(({ id }) => id);
-  const [ofOnly = ''] = skus.length === 1 ? main : [];
+  const first = draft.assets.find(({ category }) => category === 'main')?.id;
+  const isOnly = skus.length === 1;
   const next = skus.map((sku, index): DraftSku => {
     const { current = '', suggested: named = '', candidates = [] } = rows[index] ?? {};
     const isNamed = candidates.some(({ id }) => id === current);
     // It was the only SKU when it got the main image. That can show any of them now.
-    if (!ofOnly && !isNamed && current === sku.named_image && main.includes(current))
+    if (!isOnly && !isNamed && current === first && current === sku.named_image)
       return { ...sku, image: '', named_image: '' };
-    const suggested = named || ofOnly;
+    const suggested = named || (isOnly && first) || '';
     const isFree = !current || isOpen(sku);
     const isNew = suggested !== '' && suggested !== sku.named_image && suggested !== current;
     return isFree && isNew ? { ...sku, image: suggested, named_image: suggested } : sku;

@@ -1,7 +1,9 @@
 import { Alert } from 'antd';
 import { ActionButton } from '../kit/actions/index.ts';
-import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
-import { parseStored, readStored } from '../kit/storage.ts';
+import { invokeInBackground } from '../kit/command.ts';
+import { type Navigate, toListing } from '../kit/navigate.ts';
+import { readStored } from '../kit/storage.ts';
+import { READ_LIMIT } from '../kit/time-limit.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import './notices.css';
 
@@ -12,7 +14,7 @@ interface Props extends Pick<EditorState, 'draft' | 'opening' | 'busy'> {
 
 /** Holds the id of the draft that a product plan sent here for review. */
 export const REVIEWED_DRAFT = 'sop.review.builder';
-/** Holds the plan of that draft, as it was handed over. */
+/** Holds the id of the product with that plan. */
 export const REVIEWED_PLAN = 'sop.review.plan';
 
 /** What happens while the seller fills in a draft, and when they press the main button. */
@@ -36,7 +38,7 @@ export function Introduction({ draft, opening, busy, editor, navigate }: Props) 
               uiRole="functional"
               icon={null}
               disabled={busy}
-              onClick={() => void editor.runBuilderAction(() => goOn(navigate))}
+              onClick={() => void editor.runBuilderAction(() => openPlannedListing(navigate))}
             >
               继续上架
             </ActionButton>
@@ -56,8 +58,9 @@ export function Introduction({ draft, opening, busy, editor, navigate }: Props) 
   );
 }
 
-/** Back to the page of the planned listing. Earlier versions didn't store its plan. */
-function goOn(navigate: Navigate): Promise<boolean> {
-  const plan = parseStored(readStored(REVIEWED_PLAN)) as PlanHandoff | null;
-  return plan ? navigate('builder', plan) : navigate('plan-check');
+/** Back to the page of the planned listing. Earlier versions didn't store its product. */
+export async function openPlannedListing(navigate: Navigate): Promise<boolean> {
+  const id = readStored(REVIEWED_PLAN);
+  if (!id) return navigate('plan-check');
+  return navigate('builder', toListing(await invokeInBackground('sop.get', { id }, READ_LIMIT)));
 }

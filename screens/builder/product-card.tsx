@@ -3,7 +3,6 @@ import { memo, useCallback, useDeferredValue, useState } from 'react';
 import type { Draft } from '../../contract/drafts.ts';
 import { LONGEST_TITLE, typedTitle } from '../../contract/listing-text-limits.ts';
 import { builderSkuIssues } from '../../contract/readiness/index.ts';
-import type { StoreRecord } from '../../contract/stores.ts';
 import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { useTypedText } from '../kit/typed-text.ts';
@@ -23,13 +22,8 @@ interface Props {
   editor: DraftEditor;
 }
 
-interface CardProps extends Props {
-  /** Null until they have been read. */
-  stores: StoreRecord[] | null;
-}
-
 /** The product's title, category, attributes, SKUs and certificates. */
-export const ProductCard = memo(({ draft, stores, editable, editor }: CardProps) => {
+export const ProductCard = memo(({ draft, editable, editor }: Props) => {
   const { form, dimension_notices = [] } = draft;
   const isDone = isPublished(draft);
   return (
@@ -59,7 +53,6 @@ export const ProductCard = memo(({ draft, stores, editable, editor }: CardProps)
           <AttributePanel
             key={draft.id}
             item={draft}
-            stores={stores}
             editable={editable}
             change={editor.editBuilderForm}
             onState={editor.setAttributeState}

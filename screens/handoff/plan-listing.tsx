@@ -62,8 +62,8 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
   useEffect(() => {
     writeStored(SELECTED_PLAN, product.id);
     writeStored(REVIEWED_DRAFT, isOpen ? (job.builder_id ?? null) : null);
-    writeStored(REVIEWED_PLAN, isOpen ? JSON.stringify(handoff) : null);
-  }, [product, job.builder_id, isOpen, handoff]);
+    writeStored(REVIEWED_PLAN, isOpen ? product.id : null);
+  }, [product, job.builder_id, isOpen]);
 
   // Draft and product are read apart from each other. Whichever is older is read again.
   useEffect(() => {

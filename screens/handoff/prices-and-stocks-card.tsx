@@ -89,7 +89,6 @@ export function PricesAndStocksCard({
           <AttributePanel
             key={draft.id}
             item={draft}
-            stores={stores}
             editable={editable}
             change={editor.editBuilderForm}
             onState={editor.setAttributeState}

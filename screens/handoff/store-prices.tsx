@@ -1,5 +1,6 @@
 import { type Draft, skuLabel } from '../../contract/drafts.ts';
-import { amountText, typedPrice } from '../../contract/money.ts';
+import { amountText, LOSS, typedPrice } from '../../contract/money.ts';
+import { isSoldAtLoss } from '../../contract/readiness/skus.ts';
 import type { DraftEditor } from '../builder/draft-editor/index.ts';
 import { withStoreOffer } from '../builder/store-prices-and-stocks.ts';
 import { TextCell } from '../kit/sku-table/index.ts';
@@ -35,6 +36,7 @@ export function StorePrices({ store, name, draft, editable, editor }: Props) {
           <tbody>
             {skus.map((sku, index) => {
               const own = store_overrides?.[store]?.[sku.id];
+              const isLoss = own?.price !== undefined && isSoldAtLoss({ ...sku, price: own.price });
               const field = {
                 sku: sku.id,
                 number: index + 1,
@@ -66,7 +68,8 @@ export function StorePrices({ store, name, draft, editable, editor }: Props) {
                     />
                   </td>
                   <td>
-                    <StatusTag kind={own ? 'info' : 'neutral'}>{own ? '单独设置' : '默认值'}</StatusTag>
+                    <StatusTag kind={own ? 'info' : 'neutral'}>{own ? '单独设置' : '默认值'}</StatusTag>{' '}
+                    {isLoss && <StatusTag kind="warning">{LOSS}</StatusTag>}
                   </td>
                 </tr>
               );

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react';
+import type { JobView } from '../../contract/listing-jobs.ts';
 import type { PageKey } from '../../contract/pages.ts';
 
 /** An adopted product plan on its way to the listing builder. */
@@ -6,6 +7,12 @@ export interface PlanHandoff {
   product_plan_id: string;
   frozen_version_id: string;
   target_platform: string;
+}
+
+/** Hands over the plan of a product as it is adopted now. */
+export function toListing({ id, preparation }: JobView): PlanHandoff {
+  const frozen_version_id = preparation?.operation_plan?.adopted_version?.id ?? '';
+  return { product_plan_id: id, frozen_version_id, target_platform: '拼多多' };
 }
 
 /** A page, or an older name for one. */

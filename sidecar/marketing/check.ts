@@ -141,40 +141,39 @@ function discountError(target: DiscountTarget, tiers: number): string | false {
 interface DiscountedPrice {
   /** In yuan. */
   before: number;
-  /** In cents. */
+  /** In cents. Zero or less when nothing is left. */
   after: number;
 }
 
-/** What a product costs with the discount: each of its SKUs, in each tier. Without those that are no discount. */
+/**
+ * The least that a product can cost with the discount: each of its SKUs, in each tier. The buyer can have the extra reductions
+ * on top. Without those that are no discount.
+ */
 export function discountedPrices(form: MarketingPlanForm, item: MarketingItem): DiscountedPrice[] {
+  const extra = extraCents(form);
   return discountTargets(form, item).flatMap(target => {
     const before = priceOf(target);
     if (before === null) return [];
     const values = target.values.slice(0, tierCount(form)).filter(value => value !== null);
     return values
       .filter(value => isDiscount(before, value, target.mode))
-      .map(value => ({ before, after: discountedCents(before, value, target.mode) ?? 0 }));
+      .map(value => ({ before, after: Number(discountedCents(before, value, target.mode)) - extra }));
   });
 }
 
-/**
- * A price that is very low may be a typing error, such as the new price where the reduction belongs. The buyer can have
- * the extra reductions on top.
- */
+/** A price that is very low may be a typing error, such as the new price where the reduction belongs. */
 function lowPrices(form: MarketingPlanForm, item: MarketingItem): string[] {
-  const extra = extraCents(form);
   const [lowest] = discountedPrices(form, item)
-    .map(({ before, after }) => ({ before, left: after - extra }))
     .filter(
-      ({ before, left }) =>
-        left * 2 < nearestCents(before) || (before >= LOW_PRICE && yuan(left) < LOW_PRICE),
+      ({ before, after }) =>
+        after * 2 < nearestCents(before) || (before >= LOW_PRICE && yuan(after) < LOW_PRICE),
     )
-    .toSorted((one, other) => one.left - other.left);
+    .toSorted((one, other) => one.after - other.after);
   if (!lowest) return [];
-  const { before, left } = lowest;
-  const reduced = extra > 0 ? '加上附加优惠，优惠后' : '优惠后';
+  const { before, after } = lowest;
+  const reduced = extraCents(form) > 0 ? '加上附加优惠，优惠后' : '优惠后';
   return [
-    left > 0 ? `原价 ${yuanText(before)}，${reduced}只有 ${yuanText(yuan(left))}` : `${reduced}一分不剩`,
+    after > 0 ? `原价 ${yuanText(before)}，${reduced}只有 ${yuanText(yuan(after))}` : `${reduced}一分不剩`,
   ];
 }
 

@@ -119,6 +119,8 @@ test('a plan is checked as its kind of activity needs it', async t => {
   ({ revision } = await sidecar.invoke('marketing.save', { id: plan.id, revision, form: coupon }));
   const { warnings } = await sidecar.invoke('marketing.check', { id: plan.id });
   assert.deepEqual(warnings, [`${name}：加上附加优惠，优惠后一分不剩`]);
+  const { product_results } = await dispatch(sidecar, { ...plan, revision });
+  assert.equal(product_results[0]?.offer, '优惠后最低 0.00 元');
   await assert.rejects(sidecar.invoke('marketing.save', { ...plan, revision: revision - 1 }));
 });
 

@@ -1,6 +1,7 @@
 import {
   type MarketingItem,
   type MarketingPlan,
+  type MarketingPlanForm,
   type MarketingTask,
   type MarketingTaskStatus,
   mayStartAgain,
@@ -127,10 +128,15 @@ function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus, sidecar
     })),
     product_results: form.items.map(item => ({
       ...{ product_id: item.product_id, name: nameInStore(item, sidecar) },
-      offer: `优惠后最低 ${yuanText(yuan(Math.min(...discountedPrices(form, item).map(({ after }) => after))))}`,
+      offer: `优惠后最低 ${yuanText(yuan(Math.max(0, lowestOf(form, item))))}`,
       ...{ status, error: '' },
     })),
   };
+}
+
+/** In cents. */
+function lowestOf(form: MarketingPlanForm, item: MarketingItem): number {
+  return Math.min(...discountedPrices(form, item).map(({ after }) => after));
 }
 
 function save(records: Records, task: MarketingTask): MarketingTask {

@@ -1,6 +1,6 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { isRecord, isTooDeep, PayloadError } from '../../contract/payload.ts';
-import { DISK_FULL } from '../../contract/phrases.ts';
+import { DISK_FULL, NOT_UNDERSTOOD } from '../../contract/phrases.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import { COMMANDS, FIRST_HALVES } from '../commands.ts';
@@ -102,8 +102,7 @@ function run(
   try {
     const command = known.get(type);
     if (!command) throw unknownCommand(type);
-    if (!isRecord(payload))
-      throw refuse('这一步没有完成，请再试一次。仍不成功，请重新打开软件。', 'invalid_payload');
+    if (!isRecord(payload)) throw refuse(NOT_UNDERSTOOD, 'invalid_payload');
     // All that a command writes before it returns is one transaction. What it writes later needs its own.
     const result: unknown = sidecar.records.change(() => command(payload as never, sidecar));
     return result instanceof Promise ? result.then(successAnswer, failedAnswer) : successAnswer(result);

@@ -90,7 +90,7 @@ test('a category of any level is found by its name, and chosen with those above 
 
 test('no attribute moves when the rules arrive, and a question that has a value is one no more', async () => {
   form = { category1: '家居', category2: '收纳', attributes: [{ name: '颜色', value: '' }] };
-  draw = () => <AttributePanel item={testDraft({ form })} stores={null} editable change={change} />;
+  draw = () => <AttributePanel item={testDraft({ form })} editable change={change} />;
   await show();
   await act(() => new Promise<void>(done => setTimeout(done, 650)));
   const names = () =>

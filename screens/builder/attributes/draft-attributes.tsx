@@ -2,13 +2,7 @@ import { CloudSyncOutlined, ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useMemo } from 'react';
 import { categoryNames, type Draft } from '../../../contract/drafts.ts';
-import {
-  type AttributeState,
-  builderFieldIssues,
-  chosenStores,
-  withMissedFields,
-} from '../../../contract/readiness/index.ts';
-import type { StoreRecord } from '../../../contract/stores.ts';
+import { type AttributeState, builderFieldIssues } from '../../../contract/readiness/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { isPublished } from '../draft-standing.ts';
@@ -24,15 +18,13 @@ import { proposedValues } from './suggestions.ts';
 
 interface Props {
   item: Draft;
-  /** Null until they have been read. */
-  stores: StoreRecord[] | null;
   editable: boolean;
   change: ChangeForm;
   onState?(state: AttributeState): void;
 }
 
 /** The attributes of a draft, and a comparison of its category with the marketplace and the source product. */
-export function AttributePanel({ item, stores, editable, change, onState }: Props) {
+export function AttributePanel({ item, editable, change, onState }: Props) {
   const { form, source_category, source_goods_id, source_attributes } = item;
   const { state, reading, refreshing, refresh, reload, confirmSource } = useDraftRules(item, change);
   const { schema } = state;
@@ -41,21 +33,14 @@ export function AttributePanel({ item, stores, editable, change, onState }: Prop
 
   // Without the marketplace's rules, only the source product can suggest values.
   const fromSource = Boolean(source_goods_id) && !schema.platform && !reading;
-  const { last_check } = item;
-  const { store_ids, store_id } = form;
-  const chosen = useMemo(
-    () => chosenStores({ store_ids, store_id }, stores ?? []),
-    [store_ids, store_id, stores],
-  );
   // A listing can't be created without those that are required.
-  const asked = useMemo(
+  const definitions = useMemo(
     () => (fromSource ? schema.fields.filter(({ required }) => required) : schema.fields),
     [fromSource, schema],
   );
-  const definitions = useMemo(() => withMissedFields(asked, last_check, chosen), [asked, last_check, chosen]);
   const suggestions = useMemo(
-    () => proposedValues(fromSource ? source_attributes : [], asked),
-    [fromSource, source_attributes, asked],
+    () => proposedValues(fromSource ? source_attributes : [], definitions),
+    [fromSource, source_attributes, definitions],
   );
   const originOf = useMemo(() => originIn(source_attributes), [source_attributes]);
   const edits = useMemo(() => attributeEdits(change), [change]);

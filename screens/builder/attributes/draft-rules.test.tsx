@@ -136,6 +136,8 @@ test('a value of the source product becomes the option that it means, but only a
   };
   assert.deepEqual(await shown({ category3: '盒', attributes: source }), ['PP']);
   assert.deepEqual(await shown({ category3: '箱' }), ['塑料']);
+  // The seller fills the listing with the same product again.
+  assert.deepEqual(await shown({ attributes: [...source] }), ['塑料']);
   assert.deepEqual(await shown({ category3: '篮', attributes: [{ name: '材质', value: '竹子' }] }), ['竹子']);
 });
 

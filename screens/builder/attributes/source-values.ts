@@ -2,31 +2,34 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import type { AttributeDefinition } from '../../../contract/category-rules.ts';
 import type { Draft, DraftAttribute } from '../../../contract/drafts.ts';
 import { answerTo } from '../../../contract/known-properties.ts';
-import type { AttributeState } from '../../../contract/readiness/index.ts';
+import { type AttributeState, takesOnlyOptions } from '../../../contract/readiness/index.ts';
 import { same } from '../../kit/merge-changes.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 
 /**
  * Where the marketplace takes only its own options, a value of the source product becomes the one that is meant: "PP" is
- * "塑料". This follows another source product or category. A listing that the seller only looks at stays as it is.
+ * "塑料". A listing that the seller only looks at stays as it is.
  */
-export function useMeantValues(item: Draft, state: AttributeState, editable: boolean, change: ChangeForm) {
-  const { scope, schema } = state;
-  const reason = JSON.stringify([scope, item.source_goods_id]);
-  const followed = useRef(reason);
-  const follow = useEffectEvent((fields: AttributeDefinition[]) => {
-    if (!editable || fields.length === 0 || followed.current === reason) return;
-    followed.current = reason;
-    const { form, source_attributes = [] } = item;
+export function useMeantValues(
+  { form, source_attributes = [] }: Draft,
+  { scope, schema: { fields } }: AttributeState,
+  editable: boolean,
+  change: ChangeForm,
+) {
+  const shown = JSON.stringify([scope, form.attributes]);
+  const opened = useRef(shown);
+  const follow = useEffectEvent(() => {
+    if (!editable || shown === opened.current) return;
     const isOfSource = (row: DraftAttribute) => source_attributes.some(source => same(source, row));
     const meant = (row: DraftAttribute) => {
       const field = fields.find(({ name }) => name === row.name);
-      return field && isOfSource(row) ? answerTo(field, row) : row;
+      return field && takesOnlyOptions(field) && isOfSource(row) ? answerTo(field, row) : row;
     };
     const attributes = form.attributes?.map(meant);
     if (!same(attributes, form.attributes)) change({ attributes });
   });
-  useEffect(() => follow(schema.fields), [schema.fields, reason]);
+  // While the listing is being filled, it can't be changed.
+  useEffect(follow, [fields, shown, editable]);
 }
 
 /** Says so where the value was chosen for that of the source product. */

@@ -344,7 +344,11 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     const { unsaved } = facts();
     if (isSaved && Object.keys(unsaved).length === 0) return true;
     const agreed = await ask(leaveQuestion(facts()));
-    if (agreed) change({ edited: null, unsaved: {} });
+    if (agreed) {
+      change({ edited: null, unsaved: {} });
+      // Why they were not saved doesn't matter any more.
+      tell(ATTRIBUTES_PLACE, null);
+    }
     return agreed;
   }
 

@@ -3,7 +3,7 @@ import type { JobView } from '../../../contract/listing-jobs.ts';
 import { plannedImages } from '../../../contract/planned-images.ts';
 import { sellerText } from '../../../contract/seller-texts.ts';
 import { lacksTarget, usualTarget } from '../../builder/usual-target.ts';
-import type { PlanHandoff } from '../../kit/navigate.ts';
+import { toListing } from '../../kit/navigate.ts';
 import { planCompletion } from '../completion.ts';
 import { GENERATE, generatePlan, PLAN_PLACE } from '../generate-plan.ts';
 import { areMadeHere } from '../image-progress.ts';
@@ -174,10 +174,4 @@ async function openListing({ product, navigate }: Editor, job: JobView): Promise
     return;
   }
   await navigate('builder', toListing(job));
-}
-
-/** The way to the listing of the adopted plan. */
-export function toListing({ id, preparation }: JobView): PlanHandoff {
-  const frozen_version_id = preparation?.operation_plan?.adopted_version?.id ?? '';
-  return { product_plan_id: id, frozen_version_id, target_platform: '拼多多' };
 }

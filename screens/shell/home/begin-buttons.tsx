@@ -1,4 +1,5 @@
 import { PlusOutlined } from '@ant-design/icons';
+import { openPlannedListing, REVIEWED_DRAFT } from '../../builder/introduction.tsx';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { readStored, SELECTED_PLAN } from '../../kit/storage.ts';
@@ -11,11 +12,15 @@ import { LAST_WORK } from '../use-navigation.ts';
 export function BeginButtons({ navigate }: { navigate: Navigate }) {
   const page = readStored(LAST_WORK);
   const to = isPlanPage(page) ? page : 'builder';
-  const isThere = page !== null && readStored(to === 'builder' ? SELECTED_DRAFT : SELECTED_PLAN) !== null;
+  const last = readStored(to === 'builder' ? SELECTED_DRAFT : SELECTED_PLAN);
+  const isPlanned = to === 'builder' && last === readStored(REVIEWED_DRAFT);
+  const goBack = () =>
+    // The page of the draft says why its plan can't be read.
+    isPlanned ? openPlannedListing(navigate).catch(() => navigate(to)) : navigate(to);
   return (
     <>
-      {isThere && (
-        <ActionButton icon={null} onClick={() => void navigate(to)}>
+      {page !== null && last !== null && (
+        <ActionButton icon={null} onClick={() => void goBack()}>
           回到上次的商品
         </ActionButton>
       )}

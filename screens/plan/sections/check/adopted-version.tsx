@@ -1,11 +1,11 @@
 import { Alert } from 'antd';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
+import { toListing } from '../../../kit/navigate.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import { planCompletion } from '../../completion.ts';
 import { textDifferences } from '../../plan-editor/differences.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
-import { toListing } from '../../plan-editor/next-step.ts';
 
 /** The version of the plan that listings are made of, and whether the product still matches it. */
 export function AdoptedVersion({ editor: { job, facts, navigate } }: { editor: Editor }) {
