@@ -214,7 +214,7 @@ test('undoing an image for many SKUs keeps later edits', async () => {
   assert.deepEqual(values('price'), [70, 59.9, 59.9]);
 });
 
-test('specs get the first names of the store as soon as a SKU needs them, but never in place of a decision', async () => {
+test('specs get the first names of the store as soon as a SKU needs them, and lose their texts with them', async () => {
   const names = () => [form.spec1, form.spec2];
   const [none, small, large] = [sku('1', ''), sku('1', '小'), sku('2', '大')];
   const choose = async (label: string, name: string) => {
@@ -233,14 +233,19 @@ test('specs get the first names of the store as soon as a SKU needs them, but ne
   assert.deepEqual(names(), ['颜色', '尺码']);
 
   await choose('规格二名称', '不用');
-  assert.deepEqual(names(), ['颜色', '']);
-  // The same after a restart.
+  assert.deepEqual([...names(), values('value2')], ['颜色', '', ['']]);
+  await type('规格二-1', '厚');
+  await leave();
+  assert.deepEqual(names(), ['颜色', '尺码']);
+
   await act(async () => root.unmount());
   root = createRoot(document.getElementById('root') as HTMLElement);
   await show([small, large], { names: { spec1: '材质', spec2: '' } });
   assert.deepEqual(names(), ['材质', '']);
   assert.match(document.querySelector('.sku-first')?.textContent ?? '', /材质.*店铺没有/);
-  localStorage.clear();
+  // Several SKUs can't do without their first spec.
+  await choose('规格一名称', '不用');
+  assert.equal(form.spec1, '材质');
 
   // A program may still be at work on a listing that the seller only looks at.
   await show([small], { names: {} });

@@ -121,7 +121,7 @@ export const SkuTableEditor = memo((props: Props) => {
         item={item}
         rows={rows}
         groups={groups}
-        specs={{ draft, offered, change, spec1: form.spec1 ?? '', spec2: form.spec2 ?? '' }}
+        specs={{ form, offered, change, apply }}
         editable={editable}
         ownPrices={ownPrices}
         canPick={pickImages !== undefined}
