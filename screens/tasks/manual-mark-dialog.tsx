@@ -1,4 +1,4 @@
-import { CloseOutlined } from '@ant-design/icons';
+import { CloseOutlined, StopOutlined } from '@ant-design/icons';
 import { Alert, Input, message, Radio, Table, type TableColumnType } from 'antd';
 import { useState } from 'react';
 import { storeLabel } from '../../contract/stores.ts';
@@ -91,7 +91,12 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
           >
             关闭
           </ActionButton>
-          <ActionButton uiRole="delete" {...markButton} onClick={() => void apply(MARKED_CANCELLED)}>
+          <ActionButton
+            uiRole="delete"
+            icon={<StopOutlined />}
+            {...markButton}
+            onClick={() => void apply(MARKED_CANCELLED)}
+          >
             标记为已取消
           </ActionButton>
           <ActionButton uiRole="primary" {...markButton} onClick={() => void apply(MARKED_DONE)}>
@@ -163,6 +168,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
           onChange={({ target }) => setNote(target.value)}
         />
         <ul className="manual-mark-hint">
+          <li>只改这里的记录，店铺里的商品不会下架。</li>
           <li>已取消：以后再启动时，会先询问是否重新发布。</li>
           <li>已完成：店铺已经有这个商品，以后不再启动。要重新上架，请先标记为已取消。</li>
         </ul>
