@@ -67,9 +67,10 @@ export function unfitSpecs(sku: SkuRow) {
   });
 }
 
-/** How a fault names its SKU. */
+/** How a fault names its SKU. The rows on a page can have another order, so only one without a text needs its number. */
 export function skuTitle(sku: SkuRow, index: number): string {
-  return `第 ${index + 1} 个SKU“${skuLabel(sku)}”`;
+  const label = skuLabel(sku);
+  return `${label === skuLabel({}) ? `第 ${index + 1} 个` : ''}SKU“${label}”`;
 }
 
 /** What is wrong with each SKU, in their order. */

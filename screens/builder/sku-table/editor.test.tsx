@@ -4,7 +4,6 @@ import { ConfigProvider, message } from 'antd';
 import { act, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { type DraftAsset, type DraftForm, type DraftSku, emptySku } from '../../../contract/drafts.ts';
-import { builderSkuIssues } from '../../../contract/readiness/index.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { type ChangeForm, patchedForm } from '../draft-editor/index.ts';
@@ -162,17 +161,12 @@ test('who begins with the button for a new row gets the empty one of a new listi
   assert.deepEqual([order().length, label()], [2, `规格一-${order()[1]}`]);
 });
 
-test('a row keeps the number of its hints when it moves to the top, and says which field is wrong', async () => {
+test('a row keeps its number when it moves to the top, and says which field is wrong', async () => {
   await show([sku('1', '红'), sku('2', '蓝'), sku('3', '绿', { price: 2.5 }), sku('4', '绿', { image: '' })]);
   const rows = () =>
     [...document.querySelectorAll('tbody tr')].map(row =>
       [...row.querySelectorAll('.sku-number, .sku-mark')].map(({ textContent }) => textContent).join(' '),
     );
-  const messages = builderSkuIssues(testDraft({ assets: ASSETS, form })).flatMap(({ issues }) => issues);
-  assert.deepEqual(
-    messages.map(({ message }) => message.slice(0, 5)),
-    ['第 3 个', '第 4 个'],
-  );
   assert.deepEqual(rows(), ['3 低于3元', '4 缺图', '1', '2']);
 
   const remove = async (id: string) => {
