@@ -110,7 +110,7 @@ test('a check names every fault in the words of the page, and only warnings can 
       ['SKU：最多 100 个，现在有 101 个'],
     ],
     [{ skus: [sku('红'), sku('蓝', { value1: '红 ' })] }, ['SKU“红”：规格组合重复']],
-    [{ skus: [sku('红', { stock: 0 })] }, ['SKU“红”：库存是0，上架前请补库存，或移除这个SKU']],
+    [{ skus: [sku('红', { stock: 0 })] }, ['SKU“红”：库存是0，请补库存或移除']],
     [{ store_overrides: { recstore02: { 红: { stock: 0 } } } }, []],
     [{ spec1: '', skus: [sku('红', { value1: '' })] }, []],
     [{ spec1: '', skus: [sku('红'), sku('蓝')] }, ['规格一名称：没有选择']],
