@@ -24,7 +24,7 @@ const ANSWER_LIMIT_MS = 2_000;
 /** The last program may still be busy with the cleanup after an update. This is longer than the cleanup can take. */
 const START_LIMIT_MS = 25_000;
 const SQLITE_BUSY = 5;
-const NOT_ENDED = '上一次打开的软件还没有退出，请稍候再试；如仍无法打开，请在任务管理器中结束它';
+const NOT_ENDED = '上一次打开的软件还没有退出，请稍后再试。仍然打不开时，请在任务管理器中结束它';
 
 /**
  * Locks a project folder for this process. When another process has the lock, it gets a call of its `onSecond`, and the

@@ -50,7 +50,7 @@ const MESSAGES: Readonly<Record<CommanderTaskState, string>> = {
   scheduled: '到时间后自动执行，请保持软件打开。',
   running: '正在逐步执行。',
   paused: '已暂停，继续后从下一步开始。',
-  stopping: '当前这一步结束后停止。再次停止则不再等待。',
+  stopping: '这一步做完就停止。不想等，再点一次“停止任务”。',
   updating: '正在安装更新，软件重新打开后核对结果。',
   completed: '全部步骤已完成。',
   failed: '有一步没有完成。可以从这一步继续，或停止后修改计划。',

@@ -91,7 +91,7 @@ function missingFields(tables: Tables): TemplateItem[] {
   return Object.entries(EXPECTED_TABLES).flatMap(([table, fields]) =>
     fields
       .filter(field => !tables[table]?.includes(field))
-      .map(field => ({ table, field, explanation: '表中缺少此字段，升级时自动新增' })),
+      .map(field => ({ table, field, explanation: '表里没有这个字段，升级时自动新增' })),
   );
 }
 

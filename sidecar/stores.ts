@@ -124,7 +124,7 @@ function damagedTable(): never {
 }
 
 function storeRecord({ logged_in: _, on_submission: __, ...store }: Store): StoreRecord {
-  const binding_note = store.platform_identity ? '' : '尚未保存平台店铺身份，核验登录后可确认保存';
+  const binding_note = store.platform_identity ? '' : '还没有保存店铺身份，核验登录后可以保存';
   return {
     local_group: '',
     login_status: '',

@@ -198,7 +198,7 @@ test('a plan that is adopted without images to make is published with those of t
   await fill('[aria-label=批量价格]', '29.9');
   await take('应用到全部');
   await take(PUBLISH);
-  await says(`${PUBLISH}失败：请先在商品方案里补齐，再上架：核实或确认店铺`);
+  await says(`${PUBLISH}失败：请先在商品方案里补齐，再上架：请核对店铺要求`);
   await act(id, 'verify_store');
   await act(id, 'plan_continue');
   await publish(id);

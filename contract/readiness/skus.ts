@@ -24,7 +24,7 @@ export const SKU_FAULTS = {
   noPrice: '没有填写价格',
   price: '价格必须大于0，最多两位小数',
   lowPrice: (price: number) => `价格 ${yuanText(price)}，低于 ${LOW_PRICE} 元，请核对`,
-  noStock: '库存是0，请补库存或移除',
+  noStock: '库存是 0，请补库存或移除',
   repeated: '规格组合重复',
 };
 

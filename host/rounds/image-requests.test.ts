@@ -254,7 +254,7 @@ test('only the report before a request leaves is waited for', async t => {
 
   // Nobody takes the result. The sidecar asks for it later.
   played.sidecar = async ({ result }) => result && forever;
-  await assert.rejects(afterLimits(t, ask(newRequest())), { message: '助手服务没有回应' });
+  await assert.rejects(afterLimits(t, ask(newRequest())), { message: '软件没有回应' });
   played.sidecar = async ({ result }) => result && unwilling();
   await assert.rejects(ask(newRequest()), /服务退出/);
 });

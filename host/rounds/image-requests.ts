@@ -121,7 +121,7 @@ async function answered(told: Promise<unknown>): Promise<void> {
     REPORT_LIMIT_MS,
     told.then(() => true),
   );
-  if (!isAnswered) throw refuse('助手服务没有回应');
+  if (!isAnswered) throw refuse('软件没有回应');
 }
 
 type KnownOutcome = RequestOutcome['state'] | 'unreadable';

@@ -90,7 +90,7 @@ function checkSender({ token, authorized }: Answering, { headers, socket }: Inco
   if (sent.length !== expected.length || !timingSafeEqual(sent, expected))
     throw refuse('访问令牌无效，请重新读取本机接口的连接信息', 401);
 
-  if (!authorized()) throw refuse('助手正在准备安装更新，请稍候', 403);
+  if (!authorized()) throw refuse('软件正在准备安装更新，请稍候', 403);
 }
 
 function serve({ route, invoke }: Answering, method: string, path: string, body: Payload): Promise<unknown> {

@@ -64,7 +64,7 @@ test('after a step without an answer, its job can be used again, and nothing is 
     const { release } = await runUnanswered(t, withhold(type), step);
     const given = await settled(job.id);
     assert.equal(given.state, left, type);
-    assert.match(given.error ?? '', /结果未知.*没有答复/, type);
+    assert.match(given.error ?? '', /结果未知.*没有回应/, type);
     assert.equal(service.openWork(), 0, type);
 
     release();
@@ -86,7 +86,7 @@ test('when there was no answer to the creation of a draft, the job creates no se
   const { route, invoke, sent } = await openService(t, between);
   const create = () => route('POST', 'listing-jobs', { external_request_id: 'silent', schema_version: 1 });
   const { failure, release } = await runUnanswered(t, withhold('builder.create'), create);
-  assert.match(failure, /没有答复/);
+  assert.match(failure, /没有回应/);
   release();
   await invoke('system.ping');
   assert.equal((await create()).state, 'failed');
@@ -125,7 +125,7 @@ test('a manifest import without an answer can be repeated with a new draft', asy
   };
   const importIt = () => service.prepare('manifest', filling);
   const { failure } = await runUnanswered(t, withhold('builder.import_folder'), importIt);
-  assert.match(failure, /没有答复/);
+  assert.match(failure, /没有回应/);
   const [first] = await service.list();
   assert.equal(first?.state, 'editing');
   const second = await importIt();

@@ -6,7 +6,7 @@ import type { Router } from '../router/index.ts';
 /** The answer didn't come in time. The request may have been carried out, or it still may be. */
 export class Unanswered extends Refusal {
   constructor() {
-    super('结果未知：软件一直没有答复，这一步可能已经完成。请先核对，再继续', { status: 504 });
+    super('结果未知：软件没有回应，这一步可能已经完成。请先核对，再继续', { status: 504 });
   }
 }
 

@@ -14,7 +14,7 @@ const BACK = '返回检查';
 
 const LISTING_TEXTS = {
   execute: {
-    purpose: '确认后将在该店铺上架此商品。',
+    purpose: '确认后，商品会在这家店铺上架。',
     agree: '资料及低价已核对，执行上架',
   },
   prepare_bind: {

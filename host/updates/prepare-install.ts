@@ -49,7 +49,8 @@ export async function prepareUpdateInstall(work: OpenWork): Promise<void> {
 async function findObstacle({ openWork, lasting, publishing }: OpenWork): Promise<string> {
   const answer = await waitAtMost(ANSWER_LIMIT_MS, publishing()).catch(() => undefined);
   if (answer === undefined) return '不能确定商品是否正在上架，更新没有安装。请重新打开软件，再安装更新';
-  if (answer) return '有商品正在上架或已暂停，更新没有安装。请等上架结束，或在上架任务中停止全部，再安装更新';
+  if (answer)
+    return '有商品正在上架或已暂停，更新没有安装。请等上架结束，或在“上架任务”点“停止全部”，再安装更新';
   // Checked last: new work may have begun during the question.
   const activities = lasting.activities();
   if (activities.length > 0) return `还有${activities.join('、')}，更新没有安装。请等结束后再安装更新`;

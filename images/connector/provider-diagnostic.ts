@@ -43,7 +43,7 @@ export interface ProviderFailure {
   result_state?: string;
 }
 
-const CHECK_RECORD = '到服务商控制台核对这次请求的结果和费用，不自动重发';
+const CHECK_RECORD = '到图片服务的控制台核对这次请求，不会自动重发';
 
 /** What the seller can do, by category. */
 const NEXT_ACTIONS = new Map([

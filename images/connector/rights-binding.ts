@@ -66,7 +66,7 @@ export async function confirmReferenceRights(
   const wasBegun = slots.some(slot => slot.attempt || isUnanswered(slot));
   if (state === 'accepted' || isBusy || wasBegun)
     throw refuse('当前图片计划已执行或验收，不能修改许可快照；请创建新的图片规划版本');
-  if (approval_digest !== plan.approval_digest) throw refuse('图片计划有改动，请重新打开后再确认');
+  if (approval_digest !== plan.approval_digest) throw refuse('图片规划有改动，请重新打开后再确认');
   if (!isDigest(source_sha256) || !references.some(({ sha256 }) => sha256 === source_sha256))
     throw refuse('参考图SHA与当前图片计划不匹配');
   const known = binding.reference_rights.find(right => right.source_sha256 === source_sha256);

@@ -128,7 +128,7 @@ function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
   const isBegun = (slot: ConnectorSlot) => isPaidHere(slot) && slot.state !== 'rejected';
   const isTaken = ({ state, slots }: ConnectorPlan) => state === 'working' || withParts(slots).some(isBegun);
   if (others.some(other => other.request_id === plan.request_id && isTaken(other)))
-    throw refuse('这些图片已经用另一个渠道开始制作，请继续原来的计划，不重复付费');
+    throw refuse('这些图片已经用另一个渠道开始制作。请用原来的渠道继续，以免重复付费');
   requireStopped(plan, all);
 }
 

@@ -73,7 +73,7 @@ export function storeIds(form: DraftForm): string[] {
 
 export function validateVisual(visual: unknown): StoreStyleVisual {
   if (!isRecord(visual) || !Object.keys(visual).every(key => Object.hasOwn(VISUAL, key)))
-    throw new NeedsReviewError('店铺视觉风格没有保存，请重新打开这个商品，再试一次', 'visual_fields');
+    throw new NeedsReviewError('店铺风格没有保存，请重新打开这个商品，再试一次', 'visual_fields');
   for (const [key, [check, refusal]] of Object.entries(VISUAL))
     if (!check(visual[key])) throw new NeedsReviewError(refusal, `visual_${key}`);
   return structuredClone(visual) as unknown as StoreStyleVisual;
@@ -116,14 +116,10 @@ async function save(file: string, change: StyleChange): Promise<StoreStyleProfil
   // Saved again after a lost answer, it is still one revision.
   if (isKnown && Number(base_revision) <= current_revision) return latest;
   if (base_revision !== current_revision)
-    throw new NeedsReviewError(
-      '店铺视觉风格在别处有改动，请重新打开这个商品，再保存一次',
-      'revision_conflict',
-      {
-        current_revision,
-        base_revision,
-      },
-    );
+    throw new NeedsReviewError('店铺风格在别处有改动，请重新打开这个商品，再保存一次', 'revision_conflict', {
+      current_revision,
+      base_revision,
+    });
   const added = newSnapshot({
     store_id,
     profile_id: latest?.profile_id ?? randomUUID(),
@@ -142,7 +138,7 @@ function resolve(profiles: StoreStyleProfile[], stores: string[], bindings: unkn
   const resolved =
     bindings === undefined ? latestStyles(profiles, ids) : boundStyles(profiles, ids, bindings);
   if (new Set(resolved.map(({ visual_digest }) => visual_digest)).size > 1)
-    throw new NeedsReviewError('目标店铺的视觉风格不一致，请统一后再制作图片', 'resolve_visuals_differ');
+    throw new NeedsReviewError('目标店铺的风格不一样，请统一后再做图', 'resolve_visuals_differ');
   return resolved;
 }
 
@@ -150,13 +146,13 @@ function latestStyles(profiles: StoreStyleProfile[], ids: string[]): StoreStyleP
   return ids.map(store_id => {
     const latest = latestOf(profiles, store_id);
     if (latest) return latest;
-    throw new NeedsReviewError('目标店铺还没有视觉风格，请先保存', 'resolve_profile_missing', { store_id });
+    throw new NeedsReviewError('请先保存目标店铺的风格', 'resolve_profile_missing', { store_id });
   });
 }
 
 function boundStyles(profiles: StoreStyleProfile[], ids: string[], bindings: unknown): StoreStyleProfile[] {
   const changed = (reason: string, details?: Payload) =>
-    new NeedsReviewError('店铺视觉风格与目标店铺不符，请重新选择', reason, details);
+    new NeedsReviewError('店铺风格和目标店铺对不上，请重新选择', reason, details);
   if (!Array.isArray(bindings) || bindings.length !== ids.length) throw changed('resolve_binding_required');
   const byStore = new Map(bindings.filter(isRecord).map(binding => [binding.store_id, binding]));
   if (byStore.size !== ids.length) throw changed('resolve_binding_invalid');
@@ -180,8 +176,8 @@ function readProfiles(file: string): StoreStyleProfile[] {
   } catch (error) {
     const reason = error instanceof NeedsReviewError ? error.analysis.reason : 'registry_corrupt';
     const message =
-      `店铺视觉风格的记录（${FILE}）被改动过，不能使用。请恢复改动前的文件；` +
-      '没有备份时，把它移到别的文件夹，再重新保存店铺视觉风格';
+      `店铺风格的记录（${FILE}）被改动过，不能使用。请恢复改动前的文件；` +
+      '没有备份时，把它移到别的文件夹，再重新保存店铺风格';
     throw new NeedsReviewError(message, reason);
   }
 }
@@ -243,5 +239,5 @@ function isBetween(value: unknown, least: number, most: number): boolean {
 }
 
 function damaged(reason: string): NeedsReviewError {
-  return new NeedsReviewError('店铺视觉风格的记录已损坏', reason);
+  return new NeedsReviewError('店铺风格的记录已损坏', reason);
 }

@@ -52,5 +52,5 @@ test('the system gets the path unchanged, and a missing program is reported', {
   await desktop.openWithSystem(path);
   assert.equal(readFileSync(join(folder, 'opened'), 'utf8'), path);
   writeFileSync(opener, '#!/bin/sh\nexit 3\n');
-  await assert.rejects(desktop.openWithSystem(path), { message: '系统没有打开此文件的程序' });
+  await assert.rejects(desktop.openWithSystem(path), { message: '这台电脑没有能打开这个文件的程序' });
 });

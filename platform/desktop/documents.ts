@@ -48,5 +48,5 @@ export async function openWithSystem(path: string): Promise<void> {
   const opener = spawn('xdg-open', [path], { stdio: 'ignore', detached: true });
   opener.unref();
   const [code] = await once(opener, 'exit').catch(() => []);
-  if (code !== 0) throw new Error('系统没有打开此文件的程序');
+  if (code !== 0) throw new Error('这台电脑没有能打开这个文件的程序');
 }

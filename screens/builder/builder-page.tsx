@@ -173,5 +173,5 @@ function whyNoDraft({ records, recordsFailure, opening, editor }: Omit<NoDraftPr
 
 function closedReason({ draft, editable, busy }: EditorState): string {
   if (busy) return '正在处理，请稍候';
-  return draft && !editable ? '商品已提交创建，不能再修改' : '';
+  return draft && !editable ? '已开始创建商品记录，资料不能再改' : '';
 }

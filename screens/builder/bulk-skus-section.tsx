@@ -51,7 +51,7 @@ export function BulkSkusSection({ id, editor, editable }: Props) {
     <details className="builder-section" open={isBegun}>
       <summary>从表格批量添加SKU</summary>
       <p className="hint">
-        在表格里选中“规格值一、规格值二、价格”三列，复制后粘贴到这里，每行一个SKU，最多 {MOST_SKUS} 个。
+        在表格里选中规格一、规格二、价格三列，复制后粘贴到这里，每行一个SKU，最多 {MOST_SKUS} 个。
       </p>
       <Input.TextArea
         ref={area}

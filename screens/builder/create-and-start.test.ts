@@ -106,6 +106,22 @@ test('a typed price for all SKUs has to be applied before anything is created', 
   assert.match(steps(), /commit/);
 });
 
+test('a store gets a second product with the same title only when the seller agrees', async () => {
+  answers['stores.list'] = () => [{ record_id: 's2', fields: { 店铺编号: 'STORE02', 是否启用: '是' } }];
+  const publication = { phase: 'success', published_in: ['STORE02'], published_at: '' };
+  answers['builder.list'] = () => [
+    { id: 'a', title: 'T', state: draft.state },
+    { id: 'b', title: 'T ', state: 'ready', publication },
+  ];
+  await open('editing');
+  agreed = false;
+  await listing.createAndStart();
+  assert.equal(steps(), 'check get');
+  agreed = true;
+  await listing.createAndStart();
+  assert.match(steps(), /commit/);
+});
+
 test('a listing whose new image is still to come is created only when the seller agrees', async () => {
   await open('editing');
   const image = Promise.withResolvers<Draft>();
@@ -205,7 +221,7 @@ test('when a step fails, nothing is handed over and the page says why', async ()
       'builder.authorize',
       () => ({ ...moveTo('ready'), form: { ...draft.form, store_ids: ['s1', ''] } }),
       'check get commit get authorize get',
-      /失败：商品缺少上架日期或店铺，不能开始上架$/,
+      /失败：商品缺少发布日期或店铺，不能开始上架$/,
     ],
   ];
   agreed = false;

@@ -7,6 +7,7 @@ import { selectTasks, writeTaskHandoff } from '../kit/task-handoff.ts';
 import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { CREATE_TASK, type DraftEditor, JOIN_LIST, KEEP_AS_TASK, PUBLISH } from './draft-editor/index.ts';
 import { listingImages } from './image-tool/index.ts';
+import { questionAboutTwin } from './listed-already.ts';
 import { requireAppliedPrice } from './sku-table/unapplied-price.ts';
 
 /** The steps from a filled-in draft to its running publish tasks. Failures are shown on the page and never thrown. */
@@ -78,9 +79,9 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
     const check = await editor.checkWithApproval({ ofEveryWarning: requireAdopted !== undefined });
     if (requireAdopted && check.requires_confirmation && check.errors.length === 0) return { declined: true };
     if (!check.ok || check.requires_confirmation || !editor.isPageOpen()) return check;
-    const isWorthWaiting = state === 'editing' && listingImages.isAwaited(id);
-    if (isWorthWaiting) {
-      if (!(await ask(WITHOUT_IMAGE))) return { declined: true };
+    const questions = state === 'editing' ? await openQuestions(open) : [];
+    for (const question of questions) if (!(await ask(question))) return { declined: true };
+    if (questions.length > 0) {
       // Others may have changed the draft while the seller decided.
       const { revision } = await invokeInBackground('builder.get', { id });
       if (revision !== editor.state().draft?.revision) throw new Error(CHANGED);
@@ -88,6 +89,11 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
     await requireAdopted?.();
     await invokeInBackground('builder.commit', { id }, CREATE_LIMIT);
     return undefined;
+  }
+
+  async function openQuestions(draft: Draft): Promise<Question[]> {
+    const ofTwin = await questionAboutTwin(draft, editor.state().stores);
+    return [...(ofTwin ? [ofTwin] : []), ...(listingImages.isAwaited(draft.id) ? [WITHOUT_IMAGE] : [])];
   }
 
   async function readCreated(id: string): Promise<Draft> {

@@ -8,7 +8,7 @@ export function Freight({ id, stores }: { id?: string; stores: StoreRecord[] | n
     <p className="hint">
       {store
         ? `运费模板：${setting('运费模板')} · 发货时效：${setting('发货时效')}`
-        : `${id ? '读取到店铺资料' : '选择任务店铺'}后显示运费模板与发货时效`}
+        : `${id ? '读取到店铺资料' : '选择目标店铺'}后显示运费模板与发货时效`}
     </p>
   );
 }

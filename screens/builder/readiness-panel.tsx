@@ -112,7 +112,7 @@ export const ListingReadinessPanel = memo(function ListingReadinessPanel({
           <Hints hints={hints} onNavigate={onNavigate} />
           <section className="readiness-stores" aria-label="逐店配置检查">
             <h5>逐店配置检查</h5>
-            {storeChecks.length === 0 && <p>选择任务店铺后显示</p>}
+            {storeChecks.length === 0 && <p>选择目标店铺后显示</p>}
             {!stores && storeChecks.length > 0 && <p>读取到店铺资料后显示</p>}
             {stores &&
               storeChecks.map(({ id, missing }) => (

@@ -117,7 +117,7 @@ function published({ published_in: stores, published_at: at }: Publication): Say
     type: 'success',
     // Another sidecar may not name the stores.
     title: stores.length > 0 ? `已上架到 ${stores.length} 家店铺` : '已上架',
-    lines: [`${facts && `${facts}。`}资料不能再改；要在其他店铺上架，请复制为新商品。`],
+    lines: [`${facts && `${facts}。`}改价格或资料，请到店铺后台；要在其他店铺上架，请复制为新商品。`],
   };
 }
 

@@ -156,7 +156,7 @@ function withDifference(step: ListingStep): ListingStep {
 
 function closedReason(busy: boolean, isLocked: boolean): string {
   if (busy) return '正在处理，请稍候';
-  return isLocked ? '商品已提交创建，不能再修改' : '';
+  return isLocked ? '已开始创建商品记录，资料不能再改' : '';
 }
 
 function NoDraft({

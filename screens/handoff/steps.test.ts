@@ -38,7 +38,7 @@ test('a field that is filled in wrongly is named with its fault, as soon as none
     const hints = hintsOf(draft, { stores: [], attributeState: null, ...last });
     return listingSteps({ job: testPlannedJob(), draft, hints })[0];
   };
-  const errors = ['发布日期：2030-01-05已经过去'];
+  const errors = ['发布日期：2030-01-05 已经过去'];
   assert.deepEqual(
     [stepWith({ spec1: '' })?.text, stepWith({ spec1: '' })?.need],
     ['还差 2 处', '还没有填好：规格一名称'],

@@ -254,7 +254,7 @@ function contentStep({ job, draft, issues }: Found, isWaiting: boolean): Listing
   if (issues.length === 0) return { ...step, state: 'done', text: '售价已确认' };
   const length = [...(draft.form.title ?? '').trim()].length;
   if (length !== TITLE_LENGTH) {
-    const need = `标题要写满 ${TITLE_LENGTH} 个字，现在有 ${length} 个`;
+    const need = `标题要正好 ${TITLE_LENGTH} 个字，现在有 ${length} 个`;
     return { ...step, state: 'open', text: '标题待修改', need, ways: ['plan-copy'] };
   }
   const ofSource = issues.filter(({ field }) => field === 'matrix' || field === 'pricing');

@@ -194,6 +194,6 @@ test('leaving saves, and never traps the seller', async t => {
   assert.deepEqual([await plan.leave(), plan.state().form?.name], [false, '三']);
   agrees = true;
   assert.equal(await plan.leave(), true);
-  assert.deepEqual(questions, ['放弃修改并离开', '放弃修改并离开']);
+  assert.deepEqual(questions, ['离开并放弃修改？', '离开并放弃修改？']);
   assert.deepEqual([plan.hasUnsavedEdits(), await stored(invoke, id)], [false, '二']);
 });

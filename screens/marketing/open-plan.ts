@@ -81,7 +81,7 @@ const LAST_PLAN = 'marketing.selected';
 
 const HAND_OVER_LIMIT = {
   limitMs: 15_000,
-  unanswered: '软件没有答复，结果未知。可以再交一次，不会重复提交。',
+  unanswered: '软件没有回应，结果未知。可以再交一次，不会重复提交。',
 } satisfies TimeLimit;
 const BUSY = '请等待当前保存完成';
 const SAVING = '正在保存方案';
@@ -282,7 +282,7 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
     save: () => runNext(SAVING, savedPlan),
     drop: () => change({ form: state().plan?.form ?? null, sent: [] }),
     question: {
-      title: '放弃修改并离开',
+      title: '离开并放弃修改？',
       content: '方案没有保存成功。离开后，刚才的修改会丢失。',
       okText: '放弃修改',
       cancelText: '返回',

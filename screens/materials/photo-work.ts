@@ -122,6 +122,6 @@ function outcomeOf({ count, refused }: ImportedMaterials): Outcome {
 function failedOutcome(failure: unknown): Outcome {
   if (!leavesDoubt(failureText(failure)))
     return { type: 'error', title: '图片没有处理', description: userErrorText(failure) };
-  const description = `软件没有答复。图片可能已经在 ${PHOTOS_PLACE} 里，请先查看。也可以再处理一次。`;
+  const description = `软件没有回应。图片可能已经在 ${PHOTOS_PLACE} 里，请先查看。也可以再处理一次。`;
   return { type: 'warning', title: IN_DOUBT, description };
 }

@@ -10,7 +10,7 @@ export function WorkNotice({ running, outcome }: ReturnType<PhotoWork['state']>)
         {...notice}
         type="info"
         title={`正在处理 ${running} 个商品的图片…`}
-        description="切换到其他页面也不会中断。"
+        description="可以先去其他页面，不会中断。"
       />
     );
   return outcome && <Alert {...notice} {...outcome} />;

@@ -6,7 +6,7 @@ export function TitleLength({ title }: { title: string }) {
   if (length === TITLE_LENGTH) return <span className="hint">{length} 字</span>;
   return (
     <span className="hint" data-warning>
-      {length} 字，上架要刚好 {TITLE_LENGTH} 字
+      {length} 字，上架要正好 {TITLE_LENGTH} 字
     </span>
   );
 }

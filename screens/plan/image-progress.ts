@@ -103,7 +103,7 @@ export function imageProgress(product: Product): ImageProgress | undefined {
     return {
       ...{ tag: '制作中', tone: 'info', needsSeller: false },
       short: isHere && evidence.startsWith('正在') ? evidence : making,
-      text: isHere ? `${evidence || making}，可以先去其他页面` : `做图程序${making}，完成后自动放入商品`,
+      text: isHere ? `${evidence || making}，可以先去其他页面` : `做图程序${making}，做好后自动放进商品`,
     };
   const reason = stoppedText(evidence).replace(/。$/, '');
   if (!isHere) {

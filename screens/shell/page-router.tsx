@@ -35,7 +35,7 @@ export interface ShellProps {
 }
 
 const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
-  home: ({ event }) => <HomePage event={event} />,
+  home: ({ event, navigate }) => <HomePage event={event} navigate={navigate} />,
   // The shell shows this page itself, so that a login check continues while another page is open.
   stores: () => null,
   'sourcing-1688': ({ navigate }) => <Sourcing1688Page navigate={navigate} readFirstPage={readFirstPage} />,

@@ -8,6 +8,9 @@ import { isPlanPage, workspaceOf } from './pages.tsx';
 /** The key for the section of the product plan with which the window opens next time. */
 const LAST_PLAN_PAGE = 'sop.plan.page';
 
+/** The key for the page on which the seller was last at work on a product. */
+export const LAST_WORK = 'shell.work';
+
 /** Other names of pages. */
 const ALIASES = {
   'new-product': 'plan-basic',
@@ -50,6 +53,7 @@ export function useNavigation() {
       }
       if (next === 'builder') setPlanHandoff(handoff ?? null);
       writeStored(LAST_PLAN_PAGE, isPlanPage(next) ? next : null);
+      if (isPlanPage(next) || next === 'builder') writeStored(LAST_WORK, next);
       current.current = next;
       setPage(next);
       // Until then, a button that leads there stays busy, and doesn't become another one under the pointer.

@@ -22,7 +22,7 @@ export function CheckNotice({ progress, busy, binding, results, lastRun, cancel 
     <Alert
       {...notice}
       type={waiting ? 'warning' : 'info'}
-      description={waiting?.note || '切换到其他页面也不会中断。'}
+      description={waiting?.note || '可以先去其他页面，不会中断。'}
       action={
         <ActionButton size="small" onClick={cancel}>
           取消本次核验

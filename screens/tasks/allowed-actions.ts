@@ -28,7 +28,7 @@ export function missingTasks({
 /** Why the selected tasks can't be started now. Empty when they can. */
 export function startBlockedReason(state: Omit<BoardState, 'startBlockedReason'>): string {
   if (state.setupRequired) return '请先在设置中连接飞书';
-  if (!state.taskListBusy && onlyPausedLeft(state)) return '请先在“详情”中继续已暂停的任务，或“停止全部”';
+  if (!state.taskListBusy && onlyPausedLeft(state)) return '请先在“详情”中继续已暂停的任务，或点“停止全部”';
   if (state.taskListBusy || state.anyExecutionLive) return '有任务正在处理，请稍候';
   const missing = missingTasks(state);
   if (missing) return missing;

@@ -102,7 +102,7 @@ function storeFaults(id: string | undefined, store: Store | undefined): Fault[] 
   if (!id) return [error('目标店铺', '没有选择', '选择要上架的店铺')];
   if (!store) return [error('目标店铺', '有店铺已不在店铺列表中', '重新打开这个商品，去掉这家店铺')];
   if (storeEnabled(store)) return [];
-  return [error('目标店铺', '已停用', '启用该店铺，或不选择它', `店铺“${storeName(store)}”`)];
+  return [error('目标店铺', '已停用', '启用这家店铺，或不选它', `店铺“${storeName(store)}”`)];
 }
 
 function productFaults(
@@ -119,7 +119,7 @@ function productFaults(
   if (isBlank(publish_date)) faults.push(error('发布日期', '没有填写', '选择发布日期'));
   else if (!isValidPublishDate(publish_date)) faults.push(error('发布日期', '没有这一天', '选择发布日期'));
   else if (publish_date < earliest)
-    faults.push(error('发布日期', `${publish_date}已经过去`, '选择今天或以后的日期'));
+    faults.push(error('发布日期', `${publish_date} 已经过去`, '选择今天或以后的日期'));
   const category = categoryNames(form);
   const missing = missingCategories(form);
   for (const { message } of missing) faults.push(error('类目', message, '选择到第三级类目'));
@@ -171,8 +171,8 @@ function skuFaults({ form, assets }: Pick<Draft, 'form' | 'assets'>, store: Stor
     const place = (value: unknown) =>
       value === undefined || !store ? name : `${name}在“${storeName(store)}”`;
 
-    for (const { fault } of emptyIn(sku)) faults.push(error('SKU规格', fault, '填写规格值', name));
-    for (const { fault } of unfitSpecs(sku)) faults.push(error('SKU规格', fault, '修改规格值', name));
+    for (const { fault } of emptyIn(sku)) faults.push(error('SKU规格', fault, '填写规格文字', name));
+    for (const { fault } of unfitSpecs(sku)) faults.push(error('SKU规格', fault, '修改规格文字', name));
     if (sameValues.get(valuesKey(sku))?.length !== 1)
       faults.push(error('SKU规格', SKU_FAULTS.repeated, '修改或删除其中一个', name));
 
@@ -183,7 +183,7 @@ function skuFaults({ form, assets }: Pick<Draft, 'form' | 'assets'>, store: Stor
         kind: 'low_price',
       });
     if (!Number.isSafeInteger(stock) || stock < 0)
-      faults.push(error('SKU库存', '库存必须是不小于0的整数', '填写库存', place(own?.stock)));
+      faults.push(error('SKU库存', '库存必须是整数，不能小于 0', '填写库存', place(own?.stock)));
     // A single store may have none left.
     if (stock === 0 && own?.stock === undefined)
       faults.push(error('SKU库存', SKU_FAULTS.noStock, '补库存或移除', name));

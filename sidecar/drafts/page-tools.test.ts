@@ -47,7 +47,7 @@ test('titles are ordered by the name of the product, are new each time, and pass
   const faulty = await check(`全网最低${'收'.repeat(27)}`);
   assert.deepEqual(
     [faulty.valid, faulty.reasons],
-    [false, ['标题需要正好 30 个字，现在有 31 个', '标题不能包含“全网最低”']],
+    [false, ['标题要正好 30 个字，现在有 31 个', '标题不能包含“全网最低”']],
   );
 });
 

@@ -52,7 +52,7 @@ export function validateTitle(
   const title = text(request, 'title').trim();
   const length = [...title].length;
   const reasons = [
-    ...(length === TITLE_LENGTH ? [] : [`标题需要正好 ${TITLE_LENGTH} 个字，现在有 ${length} 个`]),
+    ...(length === TITLE_LENGTH ? [] : [`标题要正好 ${TITLE_LENGTH} 个字，现在有 ${length} 个`]),
     ...[...new Set(title.match(BANNED))].map(word => `标题不能包含“${word}”`),
     ...(EMOJI.test(title) ? ['标题不能包含表情符号'] : []),
   ];

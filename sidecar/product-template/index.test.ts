@@ -42,7 +42,7 @@ test('a filled template becomes a product with its SKUs, photos and facts', asyn
     ],
     图片: [['大号.jpg', 'SKU图', 4, '只拍了大号']],
   });
-  const soldOut = '库存是0，上架前请补库存，或删掉这个规格';
+  const soldOut = '库存是 0，上架前请补库存，或删掉这个规格';
   assert.deepEqual(
     [template.valid, template.issues],
     [true, [{ field: 'SKU 第4行', level: 'pending', message: soldOut }]],
@@ -133,7 +133,7 @@ test('the seller learns which row to mend, and how', async t => {
     assert.equal(template.valid, level !== 'error');
   }
   await assert.rejects(read(Buffer.from('not a workbook')), /另存为不加密的 .xlsx/);
-  await assert.rejects(read(Buffer.alloc(11 * 1024 * 1024)), /不能超过10MB/);
+  await assert.rejects(read(Buffer.alloc(11 * 1024 * 1024)), /不能超过 10 MB/);
 });
 
 test('nothing is lost that stands where the template has no place for it', async () => {

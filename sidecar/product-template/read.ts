@@ -113,7 +113,7 @@ function readSku({ number, texts, unusable }: TemplateRow<'SKU'>, issues: Templa
   if (isOpen('specification')) report('pending', NO_SPECIFICATION);
   if (isOpen('price')) report('pending', '还没有售价，上架前请补上');
   const stock = numberIn('stock') ?? USUAL_STOCK;
-  if (stock === 0) report('pending', '库存是0，上架前请补库存，或删掉这个规格');
+  if (stock === 0) report('pending', '库存是 0，上架前请补库存，或删掉这个规格');
   const { unit, lid, code, note } = texts;
   const [image_name = ''] = fileNames(texts.image_name);
   const quantity = numberIn('quantity');

@@ -4,7 +4,7 @@ import type { Notice } from './in-page.ts';
 /** What the seller has to know of the collection while they look at the window. Null when there is nothing. */
 export function noticeOf(status: SourcingStatus): Notice | null {
   const { batch_paused, batch_remaining, is_collecting, awaiting_record_id } = status;
-  const rest = batch_remaining > 0 ? `还有 ${batch_remaining} 个商品没有采集。` : '';
+  const rest = batch_remaining > 0 ? `还有 ${batch_remaining} 款商品没有采集。` : '';
   if (batch_paused) {
     // After the last offer, there is nothing to go on with.
     const next = rest ? `点“继续”。${rest}` : collectAgain(status);

@@ -103,7 +103,7 @@ function confirmedOptions(
     throw refuse('确认内容已变化，请重新打开确认弹窗');
   const { store_id, category1, category2, category3, spec1, spec2 } = form;
   if (!store_id || !category1 || !category2 || !category3 || !spec1)
-    throw refuse('请先选择店铺、三级类目和规格类型，再确认');
+    throw refuse('请先选择店铺、三级类目和规格名称，再确认');
 
   const { options } = preparation;
   const signature = optionSignature(form);

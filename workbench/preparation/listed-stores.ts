@@ -12,5 +12,5 @@ export async function listStores({ invoke }: Services): Promise<StoreRecord[]> {
 export async function requireListedStore(services: Services, store_id: string): Promise<void> {
   const stores = await listStores(services);
   if (!stores.some(({ record_id }) => record_id === store_id))
-    throw refuse('目标店铺已经不在店铺表里，请重新选择店铺');
+    throw refuse('目标店铺已经不在店铺列表中，请重新选择店铺');
 }

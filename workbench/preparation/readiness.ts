@@ -76,8 +76,8 @@ export function qualificationIssue(preparation: PreparationRecord, form: DraftFo
   }
   const { status, source = '' } = qualification ?? {};
   if (status === 'not_applicable') return undefined;
-  if (status === 'required') return source.trim() ? undefined : '填写需要资质的依据';
-  return found?.issues.join('；') || '确认这个类目是否需要资质，或读取店铺后台的要求';
+  if (status === 'required') return source.trim() ? undefined : '请填写需要资质的依据';
+  return found?.issues.join('；') || '请确认这个类目是否需要资质，或核对店铺要求';
 }
 
 function isPriced(price: unknown): boolean {
@@ -98,15 +98,11 @@ function productPoints(preparation: Preparation, form: ProductDraft['form']): Po
     [!name && !source, 'name', '补充商品名称或来源'],
     // Only this store is checked. The listing may go to others as well, but not to those alone.
     [!form.store_id || targetStores(form)[0] !== form.store_id, 'store_id', '选择真实目标店铺'],
-    [!direction.trim(), 'direction', '写一句话，说明这个商品主打什么'],
+    [!direction.trim(), 'direction', '请写一句话，说明这个商品主打什么'],
     [facts.length === 0 || !isSupported, 'facts', '事实缺少依据或仍待确认/冲突'],
-    [!isVerified, 'options', '核实或确认店铺、类目和规格类型'],
-    [!form.category1 || !form.category2 || !form.spec1, 'category', '选择完整类目，并填写第一个规格类型'],
-    [
-      !form.spec2 && form.skus.some(sku => trimmed(sku.value2)),
-      'category',
-      'SKU有规格二，请选择它的规格类型',
-    ],
+    [!isVerified, 'options', '请核对店铺要求'],
+    [!form.category1 || !form.category2 || !form.spec1, 'category', '请选择三级类目和规格一名称'],
+    [!form.spec2 && form.skus.some(sku => trimmed(sku.value2)), 'category', 'SKU有规格二，请选择规格二名称'],
     [certificate !== undefined, 'qualification', certificate ?? ''],
   ];
 }
@@ -122,7 +118,7 @@ function skuSourcePoints(preparation: Preparation, { skus }: ProductDraft['form'
   const isSourced = pricing.mode === 'source_plus';
   const errors = isSourced ? priceFaults(skus) : [];
   return [
-    [skus.length === 0, 'skus', '至少添加一个SKU'],
+    [skus.length === 0, 'skus', '请至少添加一个SKU'],
     [isSourced && !currentMatrix(preparation), 'matrix', SOURCE_CHANGED],
     ...errors.map((error): Point => [true, 'pricing', error]),
     [!pricing.confirmed || !pricing.source, 'pricing', '确认本商品计价规则或已批准的直接售价来源'],
@@ -143,9 +139,9 @@ function skuPoints({ skus, spec2 }: ProductDraft['form'], strict: boolean): Poin
       [fault1 !== '', `${field}.value1`, `${name}：${fault1}`],
       [fault2 !== '', `${field}.value2`, `${name}：${fault2}`],
       [trimmed(value1) !== '' && isRepeated, `${field}.value1`, `${name}：${SKU_FAULTS.repeated}`],
-      [!hasPrice, `${field}.price`, '填写SKU售价'],
+      [!hasPrice, `${field}.price`, '请填写SKU售价'],
       [hasPrice && !isPriced(price), `${field}.price`, '售价必须大于0且最多2位小数'],
-      [!Number.isSafeInteger(stock) || stock < 0, `${field}.stock`, '库存必须是整数，不能小于0'],
+      [!Number.isSafeInteger(stock) || stock < 0, `${field}.stock`, '库存必须是整数，不能小于 0'],
       [strict && stock === 0, `${field}.stock`, SKU_FAULTS.noStock],
       [strict && !image, `${field}.image`, '缺少SKU图片关联'],
     ];

@@ -50,12 +50,12 @@ const FAULTS: [
     { record: withImages(image => ({ ...image, dependency_digest: 'earlier' })) },
   ],
   [
-    /店铺视觉风格/,
+    /店铺风格/,
     'images, listing, without stores, whole, by hand',
     { record: withPlan(() => ({ style_profiles: [{ store_id: 'gone' }] as never })) },
   ],
   [/图片规划刚刚有改动/, 'images', { record: withPlan(() => ({ image_draft_version_id: 'earlier' })) }],
-  [/还没有选择是否制作AI图片/, 'images, again, without stores', { request: { execution_policy: null } }],
+  [/还没有选择商品图片从哪里来/, 'images, again, without stores', { request: { execution_policy: null } }],
   [
     /商品文案还没有完成/,
     'listing, rest, without stores',

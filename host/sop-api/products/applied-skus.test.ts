@@ -285,7 +285,7 @@ test('a SKU of another SPU comes back only when the seller has chosen that SPU',
   const restore = () => act('save', { restore_sku_id: first?.id });
   for (const mode of ['direct', 'cost_plus', 'source_plus'] as const) {
     await fill({}, { pricing: { ...pricing, mode } });
-    await assert.rejects(restore(), { message: '恢复失败：这个SKU属于SPU“P1”，请先在来源中选择它，再恢复' });
+    await assert.rejects(restore(), { message: '没有恢复：这个SKU属于SPU“P1”，请先在来源中选择它' });
   }
   const { workflow } = (await read()).preparation;
   await act('save', { data: { workflow: { ...workflow, spu_codes: ['P1'] } } });

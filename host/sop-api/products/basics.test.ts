@@ -106,7 +106,7 @@ test('only stores that the product is for get a style here', async t => {
   const save = (store_id: string, body = {}) =>
     act('style_profile_save', { store_id, base_revision: 0, visual, evidence: '已核对', ...body });
   await assert.rejects(save('recstore02'), /只能保存本商品目标店铺的视觉风格/);
-  await assert.rejects(save('gone'), /已经不在店铺表里/);
+  await assert.rejects(save('gone'), /已经不在店铺列表中/);
   await assert.rejects(save('recstore01', { preparation_revision: 7 }), /资料版本冲突/);
   assert.deepEqual(await list(), []);
   const saved = await save('recstore01');
@@ -133,7 +133,7 @@ test('images are ordered in the style of their stores that was adopted with the 
   const order = () => act('image_prepare');
   for (const step of [adoptImages, order]) {
     await fill({ store_id: 'recstore02', store_ids: ['recstore02'] });
-    await assert.rejects(step(), /店铺视觉风格与目标店铺不符/);
+    await assert.rejects(step(), /店铺风格和目标店铺对不上/);
     await fill({ store_id: 'recstore01', store_ids: ['recstore01'] });
     await step();
   }

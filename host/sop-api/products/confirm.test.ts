@@ -23,7 +23,7 @@ test('a product is confirmed as the seller sees it, and only when its basics are
     [{ options_confirmation }, /确认内容已变化/],
     [{ options_confirmation: {} }, /确认内容已变化/],
     [{ options_confirmation: { selection: SELECTION.with(3, '') } }, /三级类目/],
-    [{ basics_only: true }, /店铺、类目和规格/],
+    [{ basics_only: true }, /核对店铺要求/],
   ];
   for (const [body, message] of cases) await assert.rejects(act('confirm', body), message);
   assert.deepEqual(await read(), before);
@@ -64,7 +64,7 @@ test('the codes that a formal check gives to SKUs end neither a confirmation nor
 
 test('a product that was changed after its check has to be checked again', async t => {
   const { service, route, id, act } = await openOrders(t);
-  await service.inTurn(id, save => save({ state: 'checked', error: '软件没有答复' }));
+  await service.inTurn(id, save => save({ state: 'checked', error: '软件没有回应' }));
   const { revision, error } = await act('save', { data: { direction: '便携' } });
   assert.equal(error, null);
   await assert.rejects(route('POST', `listing-jobs/${id}/execute`, { revision }), /尚未通过检查/);

@@ -73,8 +73,8 @@ test('photos are recognised once, and what the seller confirms reaches the produ
   ];
   for (const [rows, message] of unusable)
     await assert.rejects(confirm({ source_digest, confirmed_params: { sku_candidates: rows } }), message);
-  await assert.rejects(confirm({ source_digest: 'other' }), /已修改/);
-  await assert.rejects(confirm({ source_digest, request_id: 'earlier' }), /已重新识别/);
+  await assert.rejects(confirm({ source_digest: 'other' }), /有改动/);
+  await assert.rejects(confirm({ source_digest, request_id: 'earlier' }), /已经重新识别/);
   await assert.rejects(confirm({ source_digest, receipt: { ...again, images: [] } }), /不是服务端保存/);
   assert.deepEqual((await read()).preparation, stored.preparation);
 
@@ -257,7 +257,7 @@ test('while a model looks at the photos, the seller can work on, and nobody pays
   const outdated = recognize();
   while (!(await options()).oneclick_intake_pending);
   await change({ source_specification: '1L' });
-  await assert.rejects(outdated, /已修改，请重新识别/);
+  await assert.rejects(outdated, /有改动，请重新识别/);
   assert.equal((await options()).oneclick_intake_pending?.status, 'unknown');
   const replaced = recognize({ request_id: 'earlier' });
   while ((await options()).oneclick_intake_pending?.status);

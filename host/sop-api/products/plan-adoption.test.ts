@@ -47,7 +47,7 @@ test('a refused adoption leaves plan and draft as they were', async t => {
   const cases: [RegExp, Payload][] = [
     [/经营方案已变化，请重新读取/, { ...PLAN_ONLY, plan_revision: 0 }],
     [/图片与执行策略无效/, { ...PLAN_ONLY, execution_policy: 'x' }],
-    [/还没有选择是否制作AI图片/, { ...PLAN_ONLY, execution_policy: null }],
+    [/还没有选择商品图片从哪里来/, { ...PLAN_ONLY, execution_policy: null }],
     [/本次图片渠道不存在或缺少已保存密钥/, { ...PLAN_ONLY, execution_policy: channel }],
     [/采用前 Readiness 未通过：[^_]*还没有读取平台的类目规则/, {}],
     [/方案还不能采用：[^_]*发布方式未明确/, { execution_policy: BY_HAND }],

@@ -77,7 +77,7 @@ test('a wish that cannot be met changes nothing', async t => {
     [{ detail_plan: { items: [null] } }, /详情图的选择没有保存/],
     [{ detail_plan: 'D1' }, /详情图的选择没有保存/],
     [{ style_profiles: {} }, /必须为数组/],
-    [{ style_profiles: [{}] }, /店铺视觉风格与目标店铺不符/],
+    [{ style_profiles: [{}] }, /店铺风格和目标店铺对不上/],
     [{ style_references: {} }, /历史图片方案/],
     [{ image_content_v2: { replacements: [null] } }, /主题修改结构无效/],
   ];

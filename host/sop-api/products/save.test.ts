@@ -96,7 +96,7 @@ test('a removed SKU comes back to its place with its facts, unless another one h
   const taken: [changes: Partial<DraftSku>, message: RegExp][] = [
     [{ id: first.id }, /身份与当前行冲突/],
     [{ value2: ' 1个装 ' }, /规格组合与当前SKU重复/],
-    [{ source_sku_code: 'S1' }, /来源SKU已被当前行使用/],
+    [{ source_sku_code: 'S1' }, /已经在列表里/],
   ];
   for (const [changes, message] of taken) {
     await fill({ skus: [{ ...second, ...changes }] });

@@ -41,7 +41,7 @@ test('the store page settles store, category and certificates, and what was made
     [false, '店铺、类目或规格需重新核实'],
   );
   const refused = await act('verify_store');
-  assert.match(refused.preparation.options?.error ?? '', /不一致/);
+  assert.match(refused.preparation.options?.error ?? '', /和这里的不同/);
   await fill({ spec2: '' });
   for (const result of [{ platform: false }, { store_id: 'another' }, { category: ['家居日用'] }]) {
     script({ rules: [{ type: 'builder.sop_store_options', do: 'merge', result }] });
@@ -126,7 +126,7 @@ test('only rules of the store and the category are kept, and only until they exp
   await fill({ store_id: 'recstore02' });
   await assert.rejects(act('attribute_ai_fill'), /先刷新属性规则/);
   await fill({ store_id: 'constructor' });
-  await assert.rejects(act('category_rules'), /目标店铺已经不在店铺表里/);
+  await assert.rejects(act('category_rules'), /目标店铺已经不在店铺列表中/);
 });
 
 test('attributes are filled in only with what a confirmed fact says, and never over those of the seller', async t => {

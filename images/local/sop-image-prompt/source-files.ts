@@ -61,6 +61,6 @@ export async function requireUnchanged(files: SourceFile[], known: KnownDigests)
 export function changed({ name, path, source }: SourceFile): Refusal {
   const reason = existsSync(path) ? `原素材已变化：${name}` : `找不到原素材：${name}`;
   // Nothing can be taken out of a draft.
-  const otherwise = source.of === 'draft' ? '；如果已经没有它，请新建草稿' : '';
-  return refuse(`${reason}。请重新添加这个文件，再预览${otherwise}`);
+  const otherwise = source.of === 'draft' ? '。已经没有它时，请新建草稿' : '';
+  return refuse(`${reason}。请重新添加这个文件，再生成指令${otherwise}`);
 }

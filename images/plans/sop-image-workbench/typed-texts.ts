@@ -51,7 +51,7 @@ export function typedTexts(
     if (plan.image_type === 'standard_hero') return waiting('标准主图不添加文字，请清空计划文案。');
     if (plan.kind === 'sku')
       return waiting(
-        `SKU图片的文字固定为“${plannedText(plan)}”，请改回或清空。要用别的文字，请修改这个SKU的规格`,
+        `SKU图的文字固定为“${plannedText(plan)}”，请改回或清空。要用别的文字，请修改这个SKU的规格`,
       );
     const result = plan.recipe?.design ? designed(plan, lines, evidence) : drawn(plan, lines, evidence);
     return typeof result === 'string' ? waiting(result) : { ...result, manual: true };

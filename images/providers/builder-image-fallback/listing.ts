@@ -17,7 +17,7 @@ interface NewImage {
 
 class Unanswered extends Refusal {
   constructor() {
-    super('软件一直没有答复，请稍后再试', { status: 504 });
+    super('软件没有回应，请稍后再试', { status: 504 });
   }
 }
 

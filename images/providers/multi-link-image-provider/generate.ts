@@ -120,7 +120,7 @@ export function withoutAnswer(
   return new ProviderError(
     query_only
       ? '原图片请求缓存没有provider任务证据，禁止提交'
-      : '结果未知：没有收到图片，可能已经扣费；不自动重提',
+      : '结果未知：没有收到图片，可能已经扣费，不会自动重发',
     'PROVIDER_OUTCOME_UNKNOWN',
   );
 }

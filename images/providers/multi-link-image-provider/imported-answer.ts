@@ -19,7 +19,7 @@ export async function importAnswer(
 ): Promise<void> {
   const { records, pictures } = engine;
   const { state } = await outcome(requestId, engine);
-  if (state === 'answered') throw refuse('这次请求已经有服务商的答复，不能再导入');
+  if (state === 'answered') throw refuse('这次请求已经有图片服务的答复，不能再导入');
   const known = state === 'unknown' && (await records.read(requestId));
   if (!known) throw refuse('这次请求没有被图片服务接收，没有答复可以导入');
   const { state: _, error, http_status, ...request } = known;

@@ -490,7 +490,7 @@ test('an answer that a person brings counts once, for a request without one, and
       assert.deepEqual(await engine.outcome('one'), { state: 'unknown' });
     }
     await engine.importAnswer('one', answer({ b64_json }));
-    await assert.rejects(engine.importAnswer('one', answer({ b64_json })), /已经有服务商的答复/);
+    await assert.rejects(engine.importAnswer('one', answer({ b64_json })), /已经有图片服务的答复/);
     const { sha256, answered_pictures } = await engine.generate({ ...order, query_only: true });
     assert.deepEqual([sha256, answered_pictures], [bytesDigest(picture), 1]);
   });

@@ -33,8 +33,8 @@ export const DELETE_DRAFT: Question = {
 
 const FIELD_NAMES: Readonly<Record<string, string>> = {
   title: '标题',
-  store_id: '任务店铺',
-  store_ids: '任务店铺',
+  store_id: '目标店铺',
+  store_ids: '目标店铺',
   publish_date: '发布日期',
   category1: '类目',
   category2: '类目',

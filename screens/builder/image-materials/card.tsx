@@ -69,7 +69,9 @@ export const ImageMaterialsCard = memo((props: Props) => {
       className="image-materials"
       aria-busy={busy}
       title={<BusyTitle text={title} busy={busy} />}
-      note={item.assets.length > 0 ? '首图是第一张主图' : '文件夹里的“主图”“详情图”“SKU”“资质”会自动归类'}
+      note={
+        item.assets.length > 0 ? '首图是第一张主图' : '文件夹里的“主图”、“详情图”、“SKU”、“资质”会自动归类'
+      }
       actions={
         <>
           <ActionButton

@@ -51,7 +51,7 @@ export function AddedWords({ preparation, previewButton, ...props }: AddedWordsP
           icon={<EyeOutlined />}
           loading={running?.work === 'preview'}
           disabled={closed || enabled.length === 0}
-          disabledReason={enabled.length === 0 ? '请先勾选要加文字的规格' : undefined}
+          disabledReason={enabled.length === 0 ? '请先勾选要加文字的SKU' : undefined}
           onClick={() => void editing.previewRules()}
         >
           预览文案
@@ -79,7 +79,7 @@ export function AddedWords({ preparation, previewButton, ...props }: AddedWordsP
         <RequestLine state={state} of={['preview', 'apply', 'import']} />
       </div>
       {imported > 0 && (
-        <p className="hint">已有 {imported} 条既有确认文案。相同文案沿用原适用条件，不重复确认。</p>
+        <p className="hint">已导入 {imported} 条既有确认文案。相同文案沿用原适用条件，不重复确认。</p>
       )}
       <ProposedWords {...props} />
     </section>

@@ -75,7 +75,7 @@ export function ProposedWords({ product, state, editing, disabled, closed }: Pro
           icon={<BulbOutlined />}
           loading={running?.work === 'generate'}
           disabled={closed || enabled.length === 0}
-          disabledReason={enabled.length === 0 ? '请先勾选要加文字的规格' : undefined}
+          disabledReason={enabled.length === 0 ? '请先勾选要加文字的SKU' : undefined}
           onClick={() => void editing.generate()}
         >
           生成文案

@@ -51,7 +51,7 @@ export function BatchImage({ draft, skus, assets, selected, editable, change }: 
       <ImageSelect
         className="sku-batch-image"
         aria-label="批量图片"
-        placeholder="给勾选的规格选图片"
+        placeholder="给勾选的SKU选图片"
         draft={draft}
         images={images}
         allowClear
@@ -61,7 +61,7 @@ export function BatchImage({ draft, skus, assets, selected, editable, change }: 
       />
       <ActionButton
         disabled={!editable || ticked.length === 0 || !image}
-        disabledReason={ticked.length === 0 ? '请先勾选规格' : '请先选择图片'}
+        disabledReason={ticked.length === 0 ? '请先勾选SKU' : '请先选择图片'}
         onClick={() => image && setImages(image)}
       >
         应用到勾选

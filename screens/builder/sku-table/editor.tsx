@@ -143,7 +143,7 @@ export const SkuTableEditor = memo((props: Props) => {
               uiRole="add"
               size="small"
               disabled={!editable || full}
-              disabledReason={full ? `最多 ${MOST_SKUS} 个规格` : undefined}
+              disabledReason={full ? `最多 ${MOST_SKUS} 个SKU` : undefined}
               onClick={add}
             >
               添加规格

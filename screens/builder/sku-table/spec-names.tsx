@@ -94,7 +94,7 @@ export function SpecNameChoice({ spec, form, offered, editable, change, apply }:
   const caption = `${TITLES[spec]}名称`;
   const isOffered = !name || names.length === 0 || names.includes(name);
   const kept = name && !names.includes(name) ? [{ value: name, label: name, disabled: true }] : [];
-  const nothing = names.length === 0 ? '请先选择任务店铺和类目' : '没有匹配类型';
+  const nothing = names.length === 0 ? '请先选择目标店铺和类目' : '没有匹配类型';
   const isNeeded = neededNames({ ...form, ...withoutSpec(spec)(form) }).includes(spec);
   const choose = (chosen: string) =>
     chosen ? change({ [spec]: chosen } as FormPatch) : apply(withoutSpec(spec));

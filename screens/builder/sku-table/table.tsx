@@ -50,7 +50,7 @@ export function SkuTable(props: Props) {
           <tr>
             {selected && (
               <TickAll
-                label="选择全部规格"
+                label="选择全部SKU"
                 rows={rows.length}
                 ticked={rows.filter(({ id }) => selected.includes(id)).length}
                 editable={editable}

@@ -121,7 +121,7 @@ export function Activity({ form }: { form: MarketingPlanForm }) {
           </Field>
         )}
         {isCoupon(form) && (
-          <p className="hint">{kind === 'coupon' ? '顾客在商品页领取' : '顾客下单后领取'}，领完为止</p>
+          <p className="hint">{kind === 'coupon' ? '买家在商品页领取' : '买家下单后领取'}，领完为止</p>
         )}
         {endsWithStock(form) && <p className="hint">库存扣减：消费者下单后扣库存</p>}
       </div>

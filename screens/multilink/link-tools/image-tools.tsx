@@ -104,7 +104,7 @@ function FlowButtons({ linkId, entry }: { linkId: string; entry: ImageEntry }) {
       )}
       {lacksKey ? (
         <span className="hint" data-warning>
-          还没有图片密钥，不能生成。可以用“换图”放自己的图片。
+          {NO_KEY}，不能生成。可以用“换图”放自己的图片。
         </span>
       ) : (
         <span className="hint">

@@ -1,6 +1,6 @@
 import { IMAGES_OF_LINK } from '../../../contract/rounds/state.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import type { ImagePayer } from '../image-payer.ts';
+import { type ImagePayer, NO_KEY } from '../image-payer.ts';
 
 /** The service makes three images at once, and each takes about a minute. */
 const IMAGES_A_MINUTE = 3;
@@ -29,7 +29,7 @@ export function Cost({ linkCount, payer }: { linkCount: number; payer: ImagePaye
     return (
       <p className="round-cost">
         <b>{links}</b>
-        <span data-missing>图片服务没有密钥，只生成标题和SKU文案。主图可以用自己的文件。</span>
+        <span data-missing>{NO_KEY}，只生成标题和SKU文案。主图可以用自己的图片。</span>
       </p>
     );
   const minutes = Math.ceil(images / IMAGES_A_MINUTE);

@@ -61,7 +61,7 @@ test('before the click, the seller reads what will be made and who pays', async 
   const cases: [Parameters<typeof open>[0], cost: RegExp, canGenerate: boolean][] = [
     [{}, /^3 个链接 · 30 张主图由软件自带的密钥付费 · 约 10 分钟$/, true],
     [{ image_simulation: true }, /30 张主图.*不收费/, true],
-    [{ has_key: false }, /^3 个链接图片服务没有密钥，只生成标题和SKU文案/, true],
+    [{ has_key: false }, /^3 个链接软件自带的图片渠道还没有密钥，只生成标题和SKU文案/, true],
     [{ channelFails: true }, /还不知道谁付费/, false],
     [{ source: { blockers: ['主图', '价格'] } }, /3 个链接/, false],
   ];

@@ -27,7 +27,7 @@ export function MultiLinkReviewPanel(frame: RoundFrame) {
   if (snapshot) return <PublishedRound snapshot={snapshot} show={frame.show} />;
   if (isRead) return <Review toPublish={frame.toPublish} />;
   return readFailure ? (
-    <FailedState title="没能读取这些链接" reason={readFailure} retry={round.read} />
+    <FailedState title="没能读到这些链接" reason={readFailure} retry={round.read} />
   ) : (
     <LoadingState text="正在读取…" />
   );

@@ -111,7 +111,7 @@ function settledText({ phase, links }: Standing, changes: Changes, titlesFit: bo
     `${links} 个链接${links > 1 ? '都' : ''}做好了。`,
     changes.drawn > 0 && `正在重画 ${changes.drawn} 张图片。`,
     isAtRest(changes) &&
-      (titlesFit ? '请核对，不满意的可以单独改。' : `标题要刚好 ${TITLE_LENGTH} 字，改好就可以上架。`),
+      (titlesFit ? '请核对，不满意的可以单独改。' : `标题要正好 ${TITLE_LENGTH} 个字，改好就可以上架。`),
   ]
     .filter(Boolean)
     .join('');
@@ -196,9 +196,7 @@ function GoOn({ standing, closedReason }: { standing: Standing; closedReason: st
       </RunButton>
       {images > 0 && (
         <End>
-          {lacksKey
-            ? '还没有图片密钥。主图可以在“高级”里换成自己的图片。'
-            : `生成 ${images} 张主图 · ${payer}`}
+          {lacksKey ? `${NO_KEY}。主图可以在“高级”里换成自己的图片。` : `生成 ${images} 张主图 · ${payer}`}
         </End>
       )}
     </>

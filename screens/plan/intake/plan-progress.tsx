@@ -53,7 +53,7 @@ function waitingText(work: LongWork | null): string {
   const stop = work?.stop;
   if (stop === 'asked') return '正在等待本次生成停止，商品资料会保留。';
   if (stop === 'refused') return '还没有停下来。可以不再等待，方案生成后会自动出现在商品里。';
-  return '约需 2 分钟。可以关闭这个窗口，生成不会中断。';
+  return '约 2 分钟。可以关闭这个窗口，生成不会中断。';
 }
 
 function Ending({ outcome }: { outcome?: Outcome }) {

@@ -7,7 +7,8 @@ import { HomePage } from './home-page.tsx';
 
 const place = document.getElementById('root') as HTMLElement;
 const root = createRoot(place);
-const show = (event = IDLE_STATUS) => act(async () => root.render(<HomePage event={event} />));
+const show = (event = IDLE_STATUS) =>
+  act(async () => root.render(<HomePage event={event} navigate={async () => true} />));
 const counts = () => [...place.querySelectorAll('strong')].map(({ textContent }) => textContent);
 
 afterEach(() => act(async () => root.render(null)));

@@ -2,6 +2,7 @@ import { CheckCircleOutlined, CloseCircleOutlined, QuestionCircleOutlined } from
 import { type ReactNode, Suspense, useCallback, useEffect, useState } from 'react';
 import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../../contract/runs.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import type { Navigate } from '../../kit/navigate.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
 import { LoadingState, SampleNote } from '../../kit/page/index.ts';
 import { useSampleStores } from '../../kit/sample-stores.ts';
@@ -14,7 +15,7 @@ import './home.css';
 
 const loadStates = () => import('../../kit/page/failed-and-no-match.tsx');
 const FailedState = onDemand(async () => (await loadStates()).FailedState);
-const NewProductButton = onDemand(async () => (await import('./new-product-button.tsx')).NewProductButton);
+const BeginButtons = onDemand(async () => (await import('./begin-buttons.tsx')).BeginButtons);
 const FailedNotice = onDemand(async () => (await loadStates()).FailedNotice);
 
 interface Counter {
@@ -46,8 +47,13 @@ const COUNTERS: readonly Counter[] = [
   },
 ];
 
+interface Props {
+  event: Status;
+  navigate: Navigate;
+}
+
 /** What is being done now, and how the last runs ended. */
-export function HomePage({ event: { stage, message, progress } }: { event: Status }) {
+export function HomePage({ event: { stage, message, progress }, navigate }: Props) {
   // Asked before the runs are read: then it is known whether they have a note above them.
   useSampleStores();
   /** Null until they were read. Zeros would say that nothing was published. */
@@ -77,7 +83,7 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
         </div>
         <div className="controls-end">
           <Suspense>
-            <NewProductButton />
+            <BeginButtons navigate={navigate} />
           </Suspense>
         </div>
       </section>

@@ -94,5 +94,5 @@ function hasLinks({ multi_link }: ListingTaskRow): boolean {
 function currentStep(task: ListingTaskRow, liveStatus: LiveStatus): string {
   if (countedLinks(task, liveStatus).length > 0) return taskStanding(task, liveStatus).text;
   const execution = liveStatus[task.task_key];
-  return execution?.run_started && !execution.finished_at ? execution.stage : '-';
+  return execution?.run_started && !execution.finished_at ? execution.stage : '—';
 }

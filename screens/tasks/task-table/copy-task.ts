@@ -8,7 +8,7 @@ export async function copyAsNewTask(board: TaskBoard, { row }: Product): Promise
   const { record_id, 任务编号, 商品编码 } = row;
   const agreed = await board.ask({
     title: '复制为新任务',
-    content: `将 ${任务编号 || 商品编码} 的资料复制到新的商品填写，原任务不变。店铺和发布日期要重新选择。`,
+    content: `将 ${任务编号 || 商品编码} 的资料复制到新商品，原任务不变。店铺和发布日期要重新选择。`,
     okText: '复制',
     cancelText: '返回',
   });

@@ -137,7 +137,7 @@ function badTitles(product_code: string, links: StoredLink[]): string {
     .filter(({ length }) => length !== TITLE_LENGTH)
     .map(
       ({ display_index, length }) =>
-        `${product_code}的链接 ${display_index}：标题有 ${length} 个字，要刚好 ${TITLE_LENGTH} 个字`,
+        `${product_code}的链接 ${display_index}：标题有 ${length} 个字，要正好 ${TITLE_LENGTH} 个字`,
     )
     .join('\n');
 }

@@ -30,7 +30,7 @@ export function attributePoints({ fields = [] }: Rules = {}, values: ReadonlyMap
         'attribute_option_invalid',
         name,
         value && isLimited && !options.includes(value) && `属性值不在当前平台完整候选中：${name}`,
-        '改选平台提供的选项',
+        '请改选平台的选项',
       ],
     ];
   });

@@ -42,7 +42,7 @@ function factPoints({ selling_points: points }: ProductPlan, { preparation }: Pl
     Array.isArray(ids) && ids.length > 0 && ids.every(id => facts.has(id));
   const areSupported = Array.isArray(points) && points.every(({ fact_ids }) => isSupported(fact_ids));
   return [
-    ['facts_missing', 'facts', facts.size === 0 && '缺少已确认商品事实', '填写并确认商品资料'],
+    ['facts_missing', 'facts', facts.size === 0 && '缺少已确认商品事实', '请填写并确认商品事实'],
     [
       'selling_points_unsupported',
       'selling_points',
@@ -64,7 +64,7 @@ function titlePoint({ title = '', title_decision }: ProductPlan): Point {
 
 function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
   const { sku_plan } = plan;
-  if (!sku_plan) return [['sku_plan_missing', 'sku_plan', '缺少完整SKU方案', '点“更新SKU规格方案”']];
+  if (!sku_plan) return [['sku_plan_missing', 'sku_plan', '缺少完整SKU方案', '请点“更新SKU规格方案”']];
   const { dimensions = [], combinations = [] } = sku_plan;
   const needed: Needed = {
     // Without the names of the specs, the plan has no texts of the SKUs, whatever they say.
@@ -79,7 +79,7 @@ function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
       'spec_names_missing',
       'dimensions',
       !needed.specs && !product.form.spec1 && '还没有选择规格名称',
-      '选择规格名称，再点“更新SKU规格方案”',
+      '请选择规格名称，再点“更新SKU规格方案”',
     ],
     [
       'sku_fields_incomplete',
@@ -87,14 +87,14 @@ function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
       incomplete
         ? `SKU“${incomplete.sale_content || incomplete.sku_code}”缺少${missingIn(incomplete, needed).join('、')}`
         : combinations.length === 0 && '方案里还没有SKU',
-      '补齐这些SKU的资料，再点“更新SKU规格方案”',
+      '请补齐SKU的资料，再点“更新SKU规格方案”',
     ],
   ];
 }
 
 /** Refreshing helps only once the SKUs themselves can be told apart. */
 export function skuPlanPoint(refusal: string | undefined): Point {
-  return ['sku_plan_invalid', 'sku_plan', refusal, '先核对商品的SKU和规格，再点“更新SKU规格方案”'];
+  return ['sku_plan_invalid', 'sku_plan', refusal, '请先核对商品的SKU和规格，再点“更新SKU规格方案”'];
 }
 
 /** What each SKU of a plan must have, beside its code, price and stock. */

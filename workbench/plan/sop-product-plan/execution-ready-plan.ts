@@ -30,7 +30,7 @@ export function executionReadyPlan({
   planVersionId = '',
   state = 'draft',
   provenance = PLAN_PROVENANCE,
-  readiness = pendingReadiness('当前方案尚未检查'),
+  readiness = pendingReadiness('方案还没有检查'),
 }: {
   planVersionId?: string;
   state?: ExecutionState;

@@ -53,7 +53,7 @@ function rulePoints(rules: Rules | undefined, form: DraftForm, targets: string[]
         'category_rules_missing',
         'rule_evidence',
         '还没有读取平台的类目规则',
-        '先选好店铺和类目，再读取平台规则',
+        '请先选好 1 家店铺和类目，再点“读取规则”',
       ],
     ];
   const { store_id, category, platform, captured_at, sources = [], fields = [] } = rules;

@@ -7,7 +7,7 @@ const MOST_ATTEMPTS = 3;
 /** What the seller has left open about how the plan is published, and tried again after a failure. */
 export function policyPoints(policy: ExecutionPolicy | null): Point[] {
   if (!policy)
-    return [['execution_policy_missing', 'execution_policy', '还没有选择上架方式', '选择上架方式']];
+    return [['execution_policy_missing', 'execution_policy', '还没有选择上架方式', '请选择上架方式']];
   const {
     publish_mode = '',
     auto_task_generation,
@@ -37,9 +37,9 @@ export function policyPoints(policy: ExecutionPolicy | null): Point[] {
       'retry_policy',
       !(Number.isInteger(attempts) && attempts >= 0 && attempts <= MOST_ATTEMPTS) &&
         '重试次数未明确或超出允许范围',
-      `把重试次数设为 0 至 ${MOST_ATTEMPTS} 次`,
+      `请把重试次数设为 0 至 ${MOST_ATTEMPTS} 次`,
     ],
-    ['inventory_policy_invalid', 'inventory_policy', !hasStock && '库存来源未明确', '选择库存从哪里来'],
+    ['inventory_policy_invalid', 'inventory_policy', !hasStock && '库存来源未明确', '请选择库存从哪里来'],
     [
       'exception_policy_invalid',
       'exception_policy',

@@ -12,7 +12,7 @@ export function storePoints(targets: string[], stores: StoreRecord[] | undefined
       'multiple_stores',
       'store_ids',
       targets.length > 1 && '当前平台规则证据只覆盖一个店铺，不能推断其他店铺',
-      '先只选 1 家店铺，其他店铺在采用后单独上架',
+      '请先只选 1 家店铺，其他店铺在采用后单独上架',
     ],
   ];
 }
@@ -20,7 +20,12 @@ export function storePoints(targets: string[], stores: StoreRecord[] | undefined
 function storeRecordPoints(id: string, store: StoreRecord | undefined): Point[] {
   if (!store)
     return [
-      ['store_not_found', 'store_id', '目标店铺已经不在店铺表里', '到“店铺管理”点“刷新识别”，再选择目标店铺'],
+      [
+        'store_not_found',
+        'store_id',
+        '目标店铺已经不在店铺列表中',
+        '请到“店铺管理”点“刷新识别”，再选择目标店铺',
+      ],
     ];
   return [
     [

@@ -37,7 +37,7 @@ export function platformQualificationObservation(
     items.every(isReadable) &&
     isDeepStrictEqual(items.map(({ control_id }) => control_id).sort(), CONTROLS);
   if (!trusted)
-    return { status: 'untrusted', items, rule_hash, issues: ['没能读全店铺的资质要求，请重新核实店铺'] };
+    return { status: 'untrusted', items, rule_hash, issues: ['没能读全资质要求，请重新核对店铺要求'] };
 
   const missing = items.filter(({ required, satisfied }) => required && !satisfied);
   if (missing.length === 0) return { status: 'clear', items, rule_hash, issues: [] };
@@ -46,7 +46,7 @@ export function platformQualificationObservation(
     status: 'blocked',
     items,
     rule_hash,
-    issues: [`店铺还缺资质：${names}。请在店铺后台补齐，再重新核实店铺`],
+    issues: [`店铺还缺资质：${names}。请在店铺后台补齐，再重新核对店铺要求`],
   };
 }
 

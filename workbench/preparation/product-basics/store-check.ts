@@ -47,7 +47,7 @@ export async function takeObservation(
   const category = categoryNames(form);
   const specs = specNames(draft);
   const matched = observation !== null && shows(observation, draft);
-  const problem = matched ? '' : error || '店铺页面与所选店铺、类目或规格类型不一致，请核对后重新核实';
+  const problem = matched ? '' : error || '店铺后台的类目或规格名称和这里的不同，请修改后再核对';
   const store_id = form.store_id ?? '';
   const page_url = observation?.page_url || editorUrl(body);
   const checked_at = matched ? new Date(observation.captured_at * 1000).toISOString() : '';

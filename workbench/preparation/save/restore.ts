@@ -25,11 +25,11 @@ export async function formWithRestored({ job, draft, body }: Work, { root }: Ser
   if (form.skus.some(sku => texts(sku) === texts(row)))
     throw refuse('恢复失败：规格组合与当前SKU重复，请先核对冲突行');
   if (row.source_sku_code && form.skus.some(sku => sku.source_sku_code === row.source_sku_code))
-    throw refuse('恢复失败：来源SKU已被当前行使用，请先核对冲突行');
+    throw refuse('没有恢复：来源表里的这个SKU已经在列表里');
   const { source_spu_code: spu } = row;
   const source = currentMatrix(job.preparation);
   if (source && typeof spu === 'string' && !source.spu_codes.includes(spu))
-    throw refuse(`恢复失败：这个SKU属于SPU“${spu}”，请先在来源中选择它，再恢复`);
+    throw refuse(`没有恢复：这个SKU属于SPU“${spu}”，请先在来源中选择它`);
   const image = await usableImage(root, draft, row.image);
   const restored: DraftSku = { ...withOwnCode(row, form.skus), image };
   return { ...form, skus: form.skus.toSpliced(position, 0, restored) };

@@ -433,6 +433,6 @@ test('only an issued receipt counts, and only with all its photos', async () => 
     { request_digest: 'constructor' },
   ];
   for (const part of changed)
-    assert.throws(() => verifyEntryReceipt({ ...kept, ...part }, digests), /图片识别结果已失效/);
+    assert.throws(() => verifyEntryReceipt({ ...kept, ...part }, digests), /识别结果已经失效/);
   assert.throws(() => verifyEntryReceipt(kept, digests.slice(1)), /图片识别回执与当前原图不匹配/);
 });

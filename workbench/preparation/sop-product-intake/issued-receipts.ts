@@ -19,7 +19,8 @@ export function verifyEntryReceipt(
 ): IntakeReceipt | null {
   if (!receipt) return null;
   const own = issued.get(receipt.request_digest);
-  if (!own || writtenParts(own) !== writtenParts(receipt)) throw refuse('图片识别结果已失效，请重新识别图片');
+  if (!own || writtenParts(own) !== writtenParts(receipt))
+    throw refuse('照片的识别结果已经失效，请重新识别照片');
   if (!own.images.every(({ sha256 }) => digests.includes(sha256)))
     throw refuse('图片识别回执与当前原图不匹配');
   return structuredClone(own);

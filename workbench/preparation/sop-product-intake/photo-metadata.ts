@@ -7,8 +7,8 @@ const SIZE_WORDS = /深浅|深度|长宽|宽度|高度|大小|尺寸|比例|相�
 /** What a photo tells while nothing is known about it. */
 export function emptyMetadata(ref_key: string): PhotoMetadata {
   return {
-    appearance: { status: 'pending', value: '', reason: '图片中没有识别出外观' },
-    relations: { status: 'pending', value: [], reason: '图片中没有识别出大小关系' },
+    appearance: { status: 'pending', value: '', reason: '照片里没有识别出外观' },
+    relations: { status: 'pending', value: [], reason: '照片里没有识别出大小关系' },
     blur_dimensions: { status: 'pending', value: '' },
     is_blurry: false,
     depicted_quantity: null,

@@ -83,9 +83,9 @@ export async function normalizedInput(request: SentRequest, remedy = ''): Promis
 /** The sizes are in bytes. */
 function requireFewPhotos(sizes: number[], remedy: string): void {
   if (sizes.length === 0 || sizes.length > MOST_PHOTOS)
-    throw refuse(`请添加 1 至 ${MOST_PHOTOS} 张图片${remedy}`, 400);
+    throw refuse(`请添加 1 至 ${MOST_PHOTOS} 张照片${remedy}`, 400);
   if (sizes.reduce((sum, size) => sum + size, 0) > LARGEST_PHOTOS)
-    throw refuse(`全部图片合计不能超过 ${LARGEST_PHOTOS_MB} MB，请减少图片${remedy}`, 400);
+    throw refuse(`全部照片合计不能超过 ${LARGEST_PHOTOS_MB} MB，请减少照片${remedy}`, 400);
 }
 
 async function normalizeImage(image: unknown, index: number, remedy: string): Promise<CheckedPhoto> {

@@ -20,7 +20,7 @@ export function warningsAbout(
     !has('product_primary') && '没有认出主照片，请把一张照片设为主照片',
     images.some(({ dimensions }) => isSmallPhoto(dimensions)) && '存在分辨率偏小的图片，请人工核对',
     ...unseen.map(sku => `SKU“${sku.source_specification || sku.ref_key}”没有自己的照片，请核对`),
-    new Set(images.map(({ sha256 }) => sha256)).size < images.length && '有重复的图片，请核对',
+    new Set(images.map(({ sha256 }) => sha256)).size < images.length && '有重复的照片，请核对',
     has('unused') && '有照片没有用上，请核对用途',
     failed && '部分内容识别失败，请重新识别',
     textError,

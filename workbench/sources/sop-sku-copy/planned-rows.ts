@@ -48,8 +48,7 @@ export function takePlannedRows(
   for (const row of rows) {
     for (const dimension of DIMENSIONS) {
       const value = planned.get(row.id)?.[dimension];
-      if (!isSpecValue(value))
-        throw refuse(`规格文案每项最多 ${LONGEST_SPEC_VALUE} 个字，不能换行或使用表情符号`);
+      if (!isSpecValue(value)) throw refuse(`规格文字最多 ${LONGEST_SPEC_VALUE} 个字，不能有换行和表情符号`);
       const original = originals[row.id]?.[dimension] ?? '';
       const added = wordsBeside(original, value);
       if (added === undefined) throw refuse(ORIGINAL_LOST);
@@ -76,7 +75,7 @@ function readPlannedRows(given: unknown, rows: readonly SkuCopyRow[]): Map<strin
   }
   const complete =
     Array.isArray(given) && given.length === rows.length && rows.every(({ id }) => planned.has(id));
-  if (!complete) throw refuse('规格文案和商品的SKU对不上。请重新打开这个商品，再试一次');
+  if (!complete) throw refuse('SKU文案和商品的SKU对不上。请重新打开这个商品，再试一次');
   return planned;
 }
 

@@ -89,7 +89,7 @@ export function PlannedImage({ product, draft, photos: readPhotos, editable, ima
         />
         <p className="hint">
           {isSku
-            ? 'SKU图上的文字就是它的规格，请在商品文案中修改。'
+            ? 'SKU图上的文字就是它的规格，请到“商品文案”修改。'
             : '只使用已确认事实或已采用营销文案；标准主图文案受安全规则保护。'}
         </p>
       </div>

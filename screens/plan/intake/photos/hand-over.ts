@@ -47,7 +47,7 @@ export async function faultOf({ name, size, read }: ChosenImage): Promise<string
 export function refusalOfAll(photos: readonly { size: number }[]): string {
   if (photos.length > MOST_PHOTOS) return `本次最多${MOST_PHOTOS}张参考图片，${NOT_ADDED}`;
   const size = photos.reduce((sum, photo) => sum + photo.size, 0);
-  return size > LARGEST_PHOTOS ? `全部图片合计不能超过 ${LARGEST_PHOTOS_MB} MB，${NOT_ADDED}` : '';
+  return size > LARGEST_PHOTOS ? `全部照片合计不能超过 ${LARGEST_PHOTOS_MB} MB，${NOT_ADDED}` : '';
 }
 
 /** Gives an image to the host, part by part. Null when it isn't wanted any more. */

@@ -29,7 +29,7 @@ export function FinalTitle({ editor, plan }: { editor: Editor; plan: ProductPlan
     ? typed.value === plan.title
       ? '标题没有改动'
       : ''
-    : `标题需要正好 ${TITLE_LENGTH} 个字`;
+    : `标题要正好 ${TITLE_LENGTH} 个字`;
   return (
     <Card title="最终标题">
       <dl className="plan-editor-facts">
@@ -40,7 +40,7 @@ export function FinalTitle({ editor, plan }: { editor: Editor; plan: ProductPlan
       </dl>
       <Input {...typed} id={FIELDS.title} aria-label="最终标题" maxLength={60} disabled={!editable} />
       <p className="hint" data-warning={!isFinal || undefined}>
-        标题需要正好 {TITLE_LENGTH} 个字，现在 {length} 个字。{facts.isAdopted && '方案已采用。'}
+        标题要正好 {TITLE_LENGTH} 个字，现在 {length} 个字。{facts.isAdopted && '方案已采用。'}
       </p>
       {!facts.isAdopted && (
         <SaveRow

@@ -157,14 +157,14 @@ function SpecValues({ values }: Pick<SpecProps, 'values'>) {
 /** Leads to what the marketplace's names depend on. */
 function Target({ editor }: { editor: Editor }) {
   const { form } = editor.job;
-  const ways = [
-    ...(form.store_id ? [] : [CHOOSE_STORE]),
-    ...(categoryNames(form).every(Boolean) ? [] : [CHOOSE_CATEGORY]),
+  const lacks = [
+    ...(form.store_id ? [] : [{ name: '目标店铺', way: CHOOSE_STORE }]),
+    ...(categoryNames(form).every(Boolean) ? [] : [{ name: '三级类目', way: CHOOSE_CATEGORY }]),
   ];
   return (
     <div className="controls spec-read">
-      <span className="hint">选好目标店铺和三级类目，才能核对规格名称。</span>
-      {ways.map(way => (
+      <span className="hint">选好{lacks.map(({ name }) => name).join('和')}，才能核对规格名称。</span>
+      {lacks.map(({ way }) => (
         <ActionButton key={way.label} size="small" onClick={() => takeWay(editor, way)}>
           {way.label}
         </ActionButton>

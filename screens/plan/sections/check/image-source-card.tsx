@@ -158,7 +158,7 @@ function madeOption({ job, channels }: Editor): Option {
   const option = { source: 'made', title, pictures } as const;
   const progress = imageProgress(job);
   if (progress) return { ...option, text: progress.short };
-  if (!areMadeHere(job)) return { ...option, text: '由录入这个商品的程序制作，做好后自动放入商品' };
+  if (!areMadeHere(job)) return { ...option, text: '由做图程序制作，做好后自动放进商品' };
   if (isDrawn) {
     const needs = images.some(image => drawingMethod(image) === 'local_standard_hero');
     return {

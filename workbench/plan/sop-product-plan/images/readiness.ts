@@ -53,8 +53,8 @@ const UNDECIDED: Point = [
 const NO_TYPES: Point = [
   'image_types_invalid',
   'execution_policy.image_types',
-  '本次要生成的图片类型未明确',
-  '选择要生成的图片类型',
+  '还没有选择要生成的图片类型',
+  '请选择要生成的图片类型',
 ];
 
 function channelPoint({ image_profile_id: id }: ExecutionPolicy): Point {
@@ -62,7 +62,7 @@ function channelPoint({ image_profile_id: id }: ExecutionPolicy): Point {
     'image_profile_missing',
     'execution_policy.image_profile_id',
     !(typeof id === 'string' && PROFILE_ID.test(id)) && '本次图片渠道未明确',
-    '选择本次使用的图片渠道',
+    '请选择图片渠道',
   ];
 }
 

@@ -36,8 +36,8 @@ const TYPE_NAMES: Record<OrderedImageType, string> = {
   detail: '详情图',
   sku: 'SKU图',
 };
-const PLAN_AGAIN = '到“商品图片”重新规划图片';
-const PLAN_IMAGE_AGAIN = '到“商品图片”修改这张图片';
+const PLAN_AGAIN = '请到“商品图片”重新规划图片';
+const PLAN_IMAGE_AGAIN = '请到“商品图片”修改这张图片';
 
 /** The seller orders marketing images apart from the other main ones. */
 export function orderedType({ kind, purpose }: ImageSlot): OrderedImageType {
@@ -66,7 +66,7 @@ export function imagePoints(plan: ProductPlan, types: OrderedImageType[], contex
         'image_plan_missing',
         `image_plan.${type}`,
         isMissing(type) && `所选图片类型缺少生产计划：${TYPE_NAMES[type]}`,
-        '先为这类图片生成规划，或取消选择这个类型',
+        '请先规划这类图片，或不再选择这个类型',
       ],
     ),
     ...due.flatMap(image => singlePoints(image, plan, context)),
@@ -98,7 +98,7 @@ function designPoints(plan: ProductPlan, context: Context): Point[] {
       isCounted ? refusalOf(() => checkCounts(plan, context)) : undefined,
       '回到图片素材，系统将依据当前商品资料自动更新规划；保留已采用与历史成果',
     ],
-    ['image_material_missing', 'image_plan', nothingToMake, '补充这些图片需要的商品事实或照片'],
+    ['image_material_missing', 'image_plan', nothingToMake, '请补充这些图片需要的商品事实或照片'],
     ['image_design_invalid', 'image_plan', nothingToMake ? undefined : refusalOf(check), PLAN_AGAIN],
   ];
 }
@@ -173,7 +173,7 @@ function singlePoints(image: ImageSlot, plan: ProductPlan, context: Context): Po
       'sku_anchor_missing',
       field,
       needsPhoto ? refusalOf(() => checkPhotos(image, plan, context)) : undefined,
-      '为这个SKU选一张照片',
+      '请为这个SKU选一张照片',
     ],
     [
       image_type === 'marketing_hero' ? 'marketing_hero_invalid' : 'standard_hero_invalid',

@@ -28,9 +28,9 @@ export const confirmOneclickIntake: ActionStep<'oneclick_intake_confirm'> = asyn
   const { form } = draft;
   const source_digest = sourceDigest(job, draft);
   const stored = currentResult(preparation, source_digest);
-  if (!stored || body.source_digest !== source_digest) throw refuse('图片或SKU已修改，请重新识别后再确认');
+  if (!stored || body.source_digest !== source_digest) throw refuse('照片或SKU有改动，请重新识别');
   if (body.request_id !== undefined && body.request_id !== stored.request_id)
-    throw refuse('图片已重新识别，请核对新的结果后再确认');
+    throw refuse('照片已经重新识别，请核对新的结果再确认');
   if (body.receipt !== undefined && !same(body.receipt, stored.receipt))
     throw refuse('图片识别回执不是服务端保存的本次回执');
   const params: ConfirmedIntake = isRecord(body.confirmed_params) ? body.confirmed_params : {};

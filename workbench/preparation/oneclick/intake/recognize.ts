@@ -51,7 +51,7 @@ async function begin(work: Work, services: Services): Promise<StoredIntake | Beg
   const stored = currentResult(job.preparation, source_digest);
   const retry = body.retry === true;
 
-  if (services.recognizing.has(source_digest)) throw refuse('图片正在识别，请等待完成后再打开');
+  if (services.recognizing.has(source_digest)) throw refuse('照片正在识别，请等它完成');
   if (pending && !retry) throw refuse('上次识别结果未知，请刷新后人工确认或重新发起');
   const isUnsettled = stored?.receipt.billing.request_records.some(({ status }) => status === 'pending');
   if (isUnsettled && !retry) throw refuse('上次识别的费用未结清，请重新识别');
@@ -97,7 +97,7 @@ async function carryOut(services: Services, id: string, begun: Begun): Promise<S
 /** The seller may have changed the product meanwhile. The result counts as long as photos and SKUs are the same. */
 async function storeResult(work: Work, source_digest: string, receipt: IntakeReceipt): Promise<StoredIntake> {
   const { job, draft } = work;
-  if (sourceDigest(job, draft) !== source_digest) throw refuse('识别期间图片或SKU已修改，请重新识别');
+  if (sourceDigest(job, draft) !== source_digest) throw refuse('识别时照片或SKU有改动，请重新识别');
   const { request_id, failed, retry_required } = receipt;
   const saved_at = new Date().toISOString();
   const stored = { source_digest, request_id, receipt, failed, retry_required, saved_at };

@@ -70,18 +70,18 @@ async function withChannel(
   const profile = (await channels.list()).find(known => known.id === id);
   const field = 'execution_policy.image_profile_id';
   const items = blockingItems('images', [
-    ['image_profile_not_found', field, !profile && '所选图片渠道已不存在', '重新选择图片渠道'],
+    ['image_profile_not_found', field, !profile && '所选图片渠道已不存在', '请重新选择图片渠道'],
     [
       'image_profile_key_missing',
       field,
       profile && !areAllDrawn(plan) && !channels.hasKey(profile) && '所选图片渠道还没有密钥',
-      '先为这个图片渠道填写密钥，再重新检查',
+      '请为这个图片渠道填写密钥',
     ],
     [
       'image_profile_unsuited',
       field,
       profile && !suits(profile, plan) && '所选图片渠道做不了整张图片',
-      '换一个图片渠道',
+      '请换一个图片渠道',
     ],
   ]);
   return readinessOf([...blocking_items, ...items], rule_evidence, warnings);

@@ -53,8 +53,8 @@ export function areImagesPossible({ plan, product }: Adoption): void {
     [
       'execution_policy_missing',
       'execution_policy',
-      !plan.execution_policy && '还没有选择是否制作AI图片',
-      '选择是否制作AI图片',
+      !plan.execution_policy && '还没有选择商品图片从哪里来',
+      '请选择商品图片用照片，还是由AI制作',
     ],
   ]);
   requireNone([...blocking_items, ...policy], '图片还不能制作：');

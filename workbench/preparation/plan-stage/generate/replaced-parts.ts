@@ -79,7 +79,7 @@ function withOtherScenes(before: ProductPlan, { images }: Proposed): ProductPlan
     throw refuse('局部图片方案为空或编号重复');
   const known = before.images ?? [];
   if (![...proposed.keys()].every(id => known.some(image => image.id === id)))
-    throw refuse('生成的图片不在当前方案里，请重新生成图片方案');
+    throw refuse('生成的图片和方案里的对不上，请再生成一次');
   return {
     ...before,
     images: known.map(image => {

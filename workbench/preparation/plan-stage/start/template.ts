@@ -44,7 +44,8 @@ export async function readTemplate({ invoke }: Services, file: unknown): Promise
   const bytes = uploadedBytes(data);
   if (!isFilled(name) || extname(name).toLowerCase() !== '.xlsx' || !bytes?.length)
     throw refuse('商品资料模板只能是 .xlsx 文件，请另存为 .xlsx，再上传', 400);
-  if (bytes.length > LARGEST_TEMPLATE) throw refuse('商品资料模板超过 20 MB，请删除表里的图片，再上传', 400);
+  if (bytes.length > LARGEST_TEMPLATE)
+    throw refuse('商品资料模板不能超过 10 MB，请删除表里的图片，再上传', 400);
   const read = await invoke('builder.product_template', { name, data: String(data) });
   if (!read.valid) throw refuse('商品资料模板里有要改的地方，请改好再上传', 400);
   const source = { name, sha256: bytesDigest(bytes), format: 'xlsx' as const };

@@ -1,0 +1,32 @@
+import { PlusOutlined } from '@ant-design/icons';
+import { ActionButton } from '../../kit/actions/index.ts';
+import type { Navigate } from '../../kit/navigate.ts';
+import { readStored, SELECTED_PLAN } from '../../kit/storage.ts';
+import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
+import { openProductPlanDialog } from '../../plan/intake/open-dialog.ts';
+import { isPlanPage } from '../pages.tsx';
+import { LAST_WORK } from '../use-navigation.ts';
+
+/** Begins a product, or goes on with the last one. Who comes back after a day wouldn't know on which page it is. */
+export function BeginButtons({ navigate }: { navigate: Navigate }) {
+  const page = readStored(LAST_WORK);
+  const to = isPlanPage(page) ? page : 'builder';
+  const isThere = page !== null && readStored(to === 'builder' ? SELECTED_DRAFT : SELECTED_PLAN) !== null;
+  return (
+    <>
+      {isThere && (
+        <ActionButton icon={null} onClick={() => void navigate(to)}>
+          回到上次的商品
+        </ActionButton>
+      )}
+      <ActionButton
+        type="primary"
+        uiRole="primary"
+        icon={<PlusOutlined />}
+        onClick={() => openProductPlanDialog()}
+      >
+        录入新商品资料
+      </ActionButton>
+    </>
+  );
+}
