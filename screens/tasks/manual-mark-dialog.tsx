@@ -106,7 +106,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
       }
     >
       <div className="manual-mark-dialog">
-        <p>已选 {rows.length} 项任务。请选择本次修改的具体店铺；修改不会启动上架。</p>
+        <p>已选 {rows.length} 项任务。请选择本次修改的具体店铺；修改不会启动上架。店铺里的商品也不会下架。</p>
         <Radio.Group
           value={scope}
           disabled={saving}
@@ -168,7 +168,6 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
           onChange={({ target }) => setNote(target.value)}
         />
         <ul className="manual-mark-hint">
-          <li>只改这里的记录，店铺里的商品不会下架。</li>
           <li>已取消：以后再启动时，会先询问是否重新发布。</li>
           <li>已完成：店铺已经有这个商品，以后不再启动。要重新上架，请先标记为已取消。</li>
         </ul>
