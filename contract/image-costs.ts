@@ -4,6 +4,9 @@ import { type WithParts, withParts } from './painted-parts.ts';
 /** How often something is paid for: at least the first number, and at most the second. */
 export type CostRange = [least: number, most: number];
 
+/** What a simulation says in the place of a price. */
+export const NOTHING_PAID = '模拟图片，不收费';
+
 /** What a run can cost. */
 export interface ExpectedCosts {
   /** Images that are made. */
@@ -74,6 +77,27 @@ export function isDrawnHere({ method }: { method: string }): boolean {
 /** Such as "25 至 75", or "3" when nothing can be added to it. */
 export function rangeText([least, most]: Readonly<CostRange>): string {
   return least === most ? String(least) : `${least} 至 ${most}`;
+}
+
+/** What images cost, behind what is made. */
+export function costText(paid: Readonly<CostRange>, isSimulated: boolean): string {
+  return isSimulated ? ` · ${NOTHING_PAID}` : `，付费 ${rangeText(paid)} 次`;
+}
+
+/** How often images were paid for until now. */
+export function timesPaid(count: number, isSimulated: boolean, how = '已'): string {
+  return isSimulated ? `模拟 ${count} 次，没有扣费` : `${how}付费 ${count} 次`;
+}
+
+/** How many pictures are there and may still be made again, because their check isn't finished. */
+export function countUnchecked(images: readonly PaidImage[], rejected: readonly string[] = []): number {
+  const costs = withParts(images).map(image => timesMade(image, rejected));
+  return costs.filter(([least, most]) => least === 0 && most > 0).length;
+}
+
+/** What becomes of pictures that fail their check. Those that the seller sends back count as well. */
+export function retriesText(unit = '张'): string {
+  return `没通过检查的会重做，每${unit}总共最多重做 ${MOST_RETRIES} 次`;
 }
 
 function isNew({ asset, state }: PaidImage): boolean {

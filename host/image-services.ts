@@ -39,6 +39,8 @@ export interface ImageServices {
   reportingProvider(onEvent: ProductionOptions['onEvent']): ImageProduction;
   /** The folder for everything that has to do with images. A simulation has another one. */
   state: string;
+  /** No image is really made, and nothing is paid. */
+  simulated: boolean;
 }
 
 /** The images that the seller orders from a page. */
@@ -92,7 +94,10 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
   // Nothing waits for these two.
   installChannels().catch(error => log(`built-in channels not ready ${traceOf(error)}`));
   single.finishPaid().catch(error => log(`paid images not finished ${traceOf(error)}`));
-  return { channels, builtin, single, provider, oneclickProvider, reportingProvider, state: place.state };
+  return {
+    ...{ channels, builtin, single, provider, oneclickProvider, reportingProvider, simulated },
+    state: place.state,
+  };
 
   async function installChannels(): Promise<void> {
     const { problem } = await builtin.ensure();

@@ -56,7 +56,7 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
 async function startWorkbench(surroundings: Surroundings) {
   const { paths, version, desktop, updates, images, invoke, productReader, log } = surroundings;
   const { root } = paths;
-  const { channels, builtin, state, provider, oneclickProvider: production } = images;
+  const { channels, builtin, state, provider, oneclickProvider: production, simulated } = images;
   const hasTextKey = () =>
     builtin.credential(TEXT_CHANNEL).then(
       () => true,
@@ -90,7 +90,7 @@ async function startWorkbench(surroundings: Surroundings) {
     readReference: url => productReader.read(url, { reviews: true }),
   });
   const suites = createSuites({
-    ...{ root, state, version, channels, provider, invoke },
+    ...{ root, state, version, channels, provider, invoke, simulated },
     service: jobs,
     folderOf: (job, request) => requestFolder(root, job, request),
     ask: desktop.ask,

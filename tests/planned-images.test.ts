@@ -43,6 +43,7 @@ test('the seller has images made, stopped, continued, made again and accepted, a
   await says('这张做完后暂停');
   release();
   await says(`已暂停 · 1/${total} 张已完成 · 已付费 1 次`);
+  await says(`做好的 1 张还没检查完，也可能重做，付费 ${total - 1} 至 ${3 * total - 1} 次`);
 
   release = hold();
   await press('继续做图');

@@ -35,7 +35,7 @@ const FACTS = Object.entries({ 商品名称: '折叠收纳箱', 用途: '收纳�
 
 encryptWithoutPowerShell();
 
-interface Surroundings extends Partial<SellerDialogs> {
+interface Surroundings extends Partial<SellerDialogs>, Pick<ConnectorOptions, 'simulated'> {
   route: ConnectorOptions['service']['route'];
   invoke(type: CommandType, payload: Payload): Promise<unknown>;
   draw?: ConnectorOptions['draw'];
@@ -111,8 +111,9 @@ export async function openMaking(
   const draw = drawingPages(t);
   /** How they answer questions, and the file that they choose. */
   const seller = { answer: async (): Promise<number> => 1, file: null as string | null };
-  const open = () =>
+  const open = (simulated = false) =>
     openConnector(root, {
+      simulated,
       route: (method, path, body) => service.route(method, path, body as never),
       invoke: invoke as never,
       ask(question) {

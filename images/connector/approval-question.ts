@@ -1,5 +1,13 @@
-import { type CostRange, isDrawnHere, isLost, rangeText, timesMade } from '../../contract/image-costs.ts';
-import { MOST_RETRIES } from '../../contract/image-production.ts';
+import {
+  type CostRange,
+  countUnchecked,
+  isDrawnHere,
+  isLost,
+  isPaidFor,
+  rangeText,
+  retriesText,
+  timesMade,
+} from '../../contract/image-costs.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
 import { onlyParts, partsText, withParts } from '../../contract/painted-parts.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
@@ -8,12 +16,13 @@ import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPart, isPassthroug
 
 /**
  * The seller agrees to what the images and their checks can cost. `others` are the product's other plans. Several products can
- * ask at the same time, so the question has the product's name.
+ * ask at the same time, so the question has the product's name. In a simulation, they only agree to the work.
  */
 export function approvalQuestion(
   plan: ConnectorPlan,
   others: readonly ConnectorPlan[],
   name: string,
+  isSimulated = false,
 ): Question {
   const { slots, profile, cost_notice } = plan;
   const { images, paid, checks } = expectedCosts(plan);
@@ -27,7 +36,10 @@ export function approvalQuestion(
     ['模型生成', images - painted],
     ['本机绘制', wanted.filter(({ production }) => isDrawnHere(production)).length],
     ['原图直用', wanted.filter(isPassthrough).length],
-    ['只收取已付费的', wanted.filter(({ asset, state }) => !asset && state === 'received').length],
+    [
+      isSimulated ? '只收取' : '只收取已付费的',
+      wanted.filter(({ asset, state }) => !asset && state === 'received').length,
+    ],
   ] as const;
   const made = others.flatMap(({ slots }) => withParts(slots).filter(({ asset }) => asset));
   const known = new Set(made.map(({ content_digest }) => content_digest));
@@ -36,7 +48,25 @@ export function approvalQuestion(
   const { length: repeated } = anew.filter(
     slot => !mayBePaidTwice(slot) && (known.has(slot.content_digest) || isGivenUp(slot)),
   );
-  const paidText = paid[1] > 0 ? `付费 ${rangeText(paid)} 次：${againText(paid)}` : '不付费做图';
+  const unit = slots.some(({ production }) => isPaidFor(production)) ? '张' : '个';
+  // They can cost much more than the few that are missing.
+  const unchecked = images > 0 ? countUnchecked(slots) : 0;
+  const again = [againText(paid, unit), unchecked > 0 && `做好的 ${unchecked} ${unit}还没检查完，也可能重做`];
+  const againLine = again.filter(Boolean).join('。');
+  const costs = isSimulated
+    ? [
+        received > 0 && `另有 ${received} 个场景或背景只要收取`,
+        paid[1] > 0 && againLine,
+        `使用收费模型时，检查按用量计费，共 ${rangeText(checks)} 次`,
+      ]
+    : [
+        received > 0 && `另有 ${received} 个场景或背景已付费，只收取，不再付费`,
+        paid[1] > 0 ? `付费 ${rangeText(paid)} 次：${againLine}` : '不付费做图',
+        twice > 0 && `其中 ${twice} 张以前发送过请求，可能重复扣费`,
+        repeated > 0 && `其中 ${repeated} 张以前做过，没有通过检查，这次会重新制作、再次付费`,
+        paid[1] > 0 && `费用说明：${profile.name}，${plain(cost_notice)}`,
+        `检查图片另外按模型用量计费，共 ${rangeText(checks)} 次`,
+      ];
   return {
     title: ['制作商品图片', name].filter(Boolean).join(' · '),
     message: '图片生成与质量复核确认',
@@ -48,24 +78,19 @@ export function approvalQuestion(
           .map(([way, count]) => `${way} ${count} 张`)
           .join('，')}`,
       painted > 0 && `模型另画 ${partsText(onlyParts(slots, isPainted))}，用在这些图片里。商品仍用你的照片`,
-      received > 0 && `另有 ${received} 个场景或背景已付费，只收取，不再付费`,
-      paidText,
-      twice > 0 && `其中 ${twice} 张以前发送过请求，可能重复扣费`,
-      repeated > 0 && `其中 ${repeated} 张以前做过，没有通过检查，这次会重新制作、再次付费`,
-      paid[1] > 0 && `费用说明：${profile.name}，${plain(cost_notice)}`,
-      `检查图片另外按模型用量计费，共 ${rangeText(checks)} 次`,
+      ...costs,
       '',
       '本次确认仅限当前计划；已有确认的恢复或未知结果只查询原请求，不重复弹框或发送。',
     ]
       .filter(line => line !== false)
       .join('\n'),
-    buttons: ['暂不制作', '同意付费并开始'],
+    buttons: ['暂不制作', isSimulated ? '开始模拟做图' : '同意付费并开始'],
   };
 }
 
 /** What happens to images that fail their check. */
-function againText([least, most]: CostRange): string {
-  return least < most ? `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次` : '没通过检查也不会自动重做';
+function againText([least, most]: CostRange, unit: string): string {
+  return least < most ? retriesText(unit) : '没通过检查也不会自动重做';
 }
 
 /** Only a person has said that an earlier call never ran, or gave nothing. The service may have refused others since. */

@@ -44,6 +44,17 @@ test('the seller agrees once to what a plan can cost, and works on while its ima
   assert.equal(questions.length, 1);
 });
 
+test('a simulation asks for the work, but never for money', async t => {
+  const { questions, seller, open, wish } = await openOrderedImages(t);
+  const suites = open(true);
+  seller.answer = async () => 0;
+  const { id: plan_id, approval_digest } = await suites.plan(wish);
+  await suites.run({ plan_id, approval_digest });
+  const [{ detail, buttons } = { detail: '', buttons: [] }] = questions;
+  assert.match(detail ?? '', /^模拟图片，不收费\n这次制作 5 张/);
+  assert.doesNotMatch(`${detail} ${buttons}`, /付费|扣费|费用/);
+});
+
 test('what changes before the seller has agreed stops a plan, and costs nothing', async t => {
   const { images, questions, seller, open, wish, act, read, root, channels } = await openOrderedImages(t);
   let suites = open();

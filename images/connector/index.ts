@@ -1,6 +1,8 @@
 import type { PayloadOf, ResultOf } from '../../contract/commands/index.ts';
+import { NOTHING_PAID } from '../../contract/image-costs.ts';
 import type { ConnectorPlanView } from '../../contract/image-production.ts';
 import type { ProductView } from '../../contract/listing-jobs.ts';
+import type { Question } from '../../platform/desktop/page-messages.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { runningWork } from '../../platform/running-work.ts';
@@ -82,7 +84,13 @@ export function create(options: ConnectorOptions): ImageConnector {
       opening = undefined;
       throw error;
     });
-    return { ...options, plans, registry, known, isClosing: running.isClosing };
+    return { ...options, ask, plans, registry, known, isClosing: running.isClosing };
+  }
+
+  /** All questions here are about money. Those of a simulation begin with the word that nothing is paid. */
+  function ask(question: Question): Promise<number> {
+    const { detail } = question;
+    return options.ask(options.simulated ? { ...question, detail: `${NOTHING_PAID}\n${detail}` } : question);
   }
 
   /** What has become of a plan that was cut off, for example by the end of the program, finds out whoever sees it first. */

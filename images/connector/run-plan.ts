@@ -79,7 +79,7 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   // The seller may have noted another price since the plan was made.
   const channel = (await channels.list()).find(({ id }) => id === plan.profile.id) ?? plan.profile;
   const priced = { ...agreed, cost_notice: costNotice(channel) };
-  const question = approvalQuestion(priced, others, order?.request.input.name ?? '');
+  const question = approvalQuestion(priced, others, order?.request.input.name ?? '', connector.simulated);
   if (!isFree && (await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
   await checkRun(wish, connector);

@@ -22,6 +22,8 @@ export interface ConnectorOptions extends ImagePlace, SellerDialogs {
   folderOf(job_id: string, request_id: string): string;
   invoke: Invoke;
   draw: Draw;
+  /** No image is really made, and nothing is paid. */
+  simulated?: boolean;
 }
 
 /** They ask the seller in windows that no page can reach. */

@@ -1,3 +1,4 @@
+import { NOTHING_PAID } from '../../contract/image-costs.ts';
 import { BUILTIN_IMAGE_PROFILE } from '../../contract/image-profiles.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { payerOf, useSimulation } from '../kit/payer.ts';
@@ -27,7 +28,7 @@ export function useImagePayer(): ImagePayer {
   );
   const channel = content?.find(({ id }) => id === BUILTIN_IMAGE_PROFILE);
   return {
-    payer: isSimulated ? '模拟图片，不收费' : payerOf(channel ?? { id: BUILTIN_IMAGE_PROFILE, name: '' }),
+    payer: isSimulated ? NOTHING_PAID : payerOf(channel ?? { id: BUILTIN_IMAGE_PROFILE, name: '' }),
     lacksKey: !isSimulated && content !== undefined && !channel?.has_key,
     isSimulated,
     isKnown: content !== undefined,

@@ -150,7 +150,7 @@ export function ImageChannelEditor({
           {form.protocol === 'jimeng46_cv' && (
             <p className="hint channel-limits">即梦只画场景和背景，不做整张图片。</p>
           )}
-          <KeyFields {...entering} />
+          <KeyFields {...entering} simulated={simulated} />
         </div>
         <details open={stopped?.download_host !== undefined}>
           <summary>
@@ -188,7 +188,7 @@ export function ImageChannelEditor({
 
 /** The seller should not wonder later why an image wasn't made with the key that they type here. */
 function unusedKeys(channels: readonly ImageChannel[], simulated: boolean): string {
-  if (simulated) return '现在是模拟做图：这里填写的密钥不会用来制作真实图片，只留在模拟数据里。';
+  if (simulated) return '现在是模拟做图，不收费。密钥可以随便填：它不会用来制作真实图片，只留在模拟数据里。';
   return channels.some(channel => isBuiltinImageProfile(channel) && channel.has_key)
     ? '单张图片先用软件自带的密钥。它不能用时，会先问你，再用这里的。'
     : '';

@@ -19,8 +19,8 @@ interface FieldProps extends Entering, Omit<InputProps, 'form' | 'name'> {
 
 const KEPT = '已保存，留空则继续使用';
 
-/** Without these, a channel can make no image. */
-export function KeyFields(entering: Entering) {
+/** Without these, a channel can make no image. In a simulation, any key will do, so nobody has to fetch one. */
+export function KeyFields({ simulated, ...entering }: Entering & { simulated: boolean }) {
   const { form, hasKey } = entering;
   if (form.protocol === 'ark_seedream_5_flash')
     return (
@@ -30,7 +30,10 @@ export function KeyFields(entering: Entering) {
         name="api_key"
         label="密钥"
         placeholder={hasKey ? KEPT : ''}
-        hint="在火山方舟控制台的“API Key 管理”中创建，并在“开通管理”中开通模型。密钥加密保存在这台电脑上，图片费用由火山方舟向你收取。"
+        hint={
+          !simulated &&
+          '在火山方舟控制台的“API Key 管理”中创建，并在“开通管理”中开通模型。密钥加密保存在这台电脑上，图片费用由火山方舟向你收取。'
+        }
       />
     );
   return (
@@ -48,7 +51,10 @@ export function KeyFields(entering: Entering) {
         name="secret_access_key"
         label="访问密钥"
         placeholder={hasKey ? KEPT : '即梦秘密访问密钥'}
-        hint="在火山引擎控制台的“访问密钥”中创建。密钥加密保存在这台电脑上，图片费用由火山引擎向你收取。"
+        hint={
+          !simulated &&
+          '在火山引擎控制台的“访问密钥”中创建。密钥加密保存在这台电脑上，图片费用由火山引擎向你收取。'
+        }
       />
       <Field
         {...entering}

@@ -8,8 +8,15 @@ import {
   areOnlyPartsPainted,
   drawingMethod,
 } from '../../../contract/drawn-images.ts';
-import { type PaidImage, paidRequests, rangeText } from '../../../contract/image-costs.ts';
-import { type ConnectorPlanView, MOST_RETRIES } from '../../../contract/image-production.ts';
+import {
+  costText,
+  NOTHING_PAID,
+  type PaidImage,
+  paidRequests,
+  rangeText,
+  retriesText,
+} from '../../../contract/image-costs.ts';
+import type { ConnectorPlanView } from '../../../contract/image-production.ts';
 import {
   BUILTIN_IMAGE_PROFILE,
   type ChannelIdentity,
@@ -23,6 +30,7 @@ import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { profileDisplayName } from '../../kit/image-profiles.ts';
 import { usePageState } from '../../kit/page-state.ts';
+import { useSimulation } from '../../kit/payer.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { hasPlan } from '../generate-plan.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
@@ -78,6 +86,7 @@ export function useNextOrder(editor: Editor, plans: ConnectorPlanView[] = []): N
 export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
   const { product, job, state, channels } = editor;
   const step = useStep(product);
+  const isSimulated = useSimulation();
   const { wanted, made, hasPainted, channel, choice } = next;
   const suite = suiteToMake(editor);
   const isDrawn = areAllDrawn(suite);
@@ -129,12 +138,14 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
   const costs = isDrawn
     ? ['用商品照片绘制', '使用收费模型时，检查按用量计费']
     : [
-        painted &&
-          (hasPainted ? `画过的没有变化就沿用，最多付费 ${paid[1]} 次` : `付费 ${rangeText(paid)} 次`),
+        painted && !isSimulated && !hasPainted && `付费 ${rangeText(paid)} 次`,
+        painted && hasPainted && `画过的没有变化就沿用${isSimulated ? '' : `，最多付费 ${paid[1]} 次`}`,
+        painted && isSimulated && NOTHING_PAID,
         areThere && '原来的图片已放进商品',
-        made.size > 0 && (left > 0 ? `其余 ${made.size} 张沿用，不再付费` : '只检查整套图片'),
-        left > 0 && channel?.price_note?.trim(),
-        left > 0 && `没通过检查的会重做，每${painted ? '个' : '张'}最多 ${MOST_RETRIES} 次`,
+        made.size > 0 &&
+          (left > 0 ? `其余 ${made.size} 张沿用${isSimulated ? '' : '，不再付费'}` : '只检查整套图片'),
+        left > 0 && !isSimulated && channel?.price_note?.trim(),
+        left > 0 && retriesText(painted ? '个' : '张'),
       ];
   const obstacle = obstacleTo(editor, channel);
   const StartButton = areThere ? ActionButton : ImageStep;
@@ -143,10 +154,11 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
       choice={choice}
       text={
         (wanted.length === 0 && '还没有能做的图片') ||
-        (left === 0 && `${made.size} 张图片都已做好，不再付费`) ||
+        (left === 0 && `${made.size} 张图片都已做好${isSimulated ? '' : '，不再付费'}`) ||
         (isDrawn && `在本机绘制 ${left} 张，不收费`) ||
-        (painted && `在本机绘制 ${left} 张，另外${hasPainted ? '由AI' : '付费'}画 ${painted}`) ||
-        `制作 ${left} 张，付费 ${rangeText(paid)} 次`
+        (painted &&
+          `在本机绘制 ${left} 张，另外${hasPainted || isSimulated ? '由AI' : '付费'}画 ${painted}`) ||
+        `制作 ${left} 张${costText(paid, isSimulated)}`
       }
       hint={step ? STEPS[step] : costs.filter(Boolean).join('；')}
     >

@@ -12,6 +12,7 @@ import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { addPhotos, choosePhoto, PHOTOS_PLACE } from './product-photos.ts';
 import { LOST, ROLES } from './roles.ts';
+import { SkuGroups } from './sku-groups.tsx';
 import './photos.css';
 
 interface Props {
@@ -23,12 +24,17 @@ interface Props {
   close(): void;
 }
 
-/** Says from which photo the images of SKUs are made. A click on the photo is enough. */
+/**
+ * Says from which photo the images of SKUs are made. A click on the photo is enough. When it shows only some of several SKUs,
+ * the dialog goes on with the others.
+ */
 export function ChoosePhoto({ product, photos, skus, close }: Props) {
   useFocusAfter();
   const { job, editable, outcomes } = useProduct(product);
   const [forAll, setForAll] = useState(false);
   const [saving, setSaving] = useState(false);
+  const [left, setLeft] = useState(skus);
+  const [marked, mark] = useState(skus);
   const all = job?.form.skus ?? [];
   const only = skus.length === 1 ? all.find(({ id }) => id === skus[0]) : undefined;
   const current = only && job && photoOfSku(job)(only.id);
@@ -37,11 +43,16 @@ export function ChoosePhoto({ product, photos, skus, close }: Props) {
     close();
   };
   const choose = async (photo: string) => {
-    if (saving) return;
+    if (saving || marked.length === 0) return;
     setSaving(true);
-    const isDone = await choosePhoto(product, photo, forAll ? all.map(({ id }) => id) : skus);
+    const isDone = await choosePhoto(product, photo, forAll ? all.map(({ id }) => id) : marked);
     setSaving(false);
-    if (isDone) leave();
+    if (!isDone) return;
+    const others = left.filter(id => !marked.includes(id));
+    if (others.length === 0) return leave();
+    setLeft(others);
+    // A double click must not give them the same photo.
+    mark([]);
   };
   const addAndChoose = async () => {
     const ids = () => {
@@ -62,7 +73,7 @@ export function ChoosePhoto({ product, photos, skus, close }: Props) {
   return (
     <ActionModal
       open
-      title={only ? `选择“${skuLabel(only)}”的照片` : `选择 ${skus.length} 个SKU的照片`}
+      title={only ? `选择“${skuLabel(only)}”的照片` : `选择 ${left.length} 个SKU的照片`}
       footer={
         photos?.length ? (
           <>
@@ -82,8 +93,15 @@ export function ChoosePhoto({ product, photos, skus, close }: Props) {
       ) : (
         <div className="photo-choices">
           <p className="hint">
-            {saving ? '正在保存…' : 'SKU图按选中的照片制作，同一张照片可以用于多个SKU。'}
+            {saving
+              ? '正在保存…'
+              : only
+                ? 'SKU图按选中的照片制作，同一张照片可以用于多个SKU。'
+                : 'SKU图按选中的照片制作。先勾选照片里的SKU，再点照片，其余的接着选。'}
           </p>
+          {!only && (
+            <SkuGroups skus={all.filter(({ id }) => left.includes(id))} marked={marked} mark={mark} />
+          )}
           {only && all.length > 1 && (
             <Checkbox checked={forAll} onChange={({ target }) => setForAll(target.checked)}>
               用于全部 {all.length} 个SKU

@@ -1,16 +1,20 @@
 import { CheckOutlined, PauseOutlined, PictureOutlined } from '@ant-design/icons';
 import {
+  costText,
+  countUnchecked,
   isDrawnHere,
   isPaidFor,
+  NOTHING_PAID,
   paidRequests,
-  rangeText,
   timesMade,
+  timesPaid,
 } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { onlyParts, partsOf, partsText, withParts } from '../../../../contract/painted-parts.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { ActionButton, type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
+import { useSimulation } from '../../../kit/payer.ts';
 import { imageOrder } from '../../image-source.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
@@ -41,6 +45,8 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   const { state, total, remaining, slots } = plan;
   const { unsaved, job } = useProduct(product);
   const step = useStep(product);
+  const isSimulated = useSimulation();
+  const paidText = (how?: string) => paidSoFar(plan, isSimulated, how);
   const { completed } = view.counts;
   const rejected = rejectedImages(plan, unsaved);
   const goOn = () => void continueImages(product, plan, rejected).then(follow);
@@ -56,26 +62,26 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
 
   if (state === 'working') {
     const isOutdated = job !== null && imageOrder(job)?.state === 'stale';
-    return barAtWork({ product, plan, view, toPlanned, follow }, isOutdated);
+    return barAtWork({ product, plan, view, toPlanned, follow }, isOutdated, paidText());
   }
-  if (state === 'accepted') return <SuiteBar text={`${total} 张图片已放进商品 · ${paidText(plan, '共')}`} />;
+  if (state === 'accepted') return <SuiteBar text={`${total} 张图片已放进商品 · ${paidText('共')}`} />;
   if (state === 'uncertain') {
     // The images whose check has an unknown end are here, and paid.
     const open = withParts(slots).filter(({ asset, state }) => !asset && state === 'submitting').length;
     return (
       <SuiteBar
-        text={`${made}/${total} 张已做好 · ${paidText(plan)}${open > 0 ? `，另有 ${open} 次待核对` : ''}`}
-        hint="核对后可以继续，做好的图片不会再付费"
+        text={`${made}/${total} 张已做好 · ${paidText()}${open > 0 ? `，另有 ${open} 次待核对` : ''}`}
+        hint={isSimulated ? '核对后可以继续' : '核对后可以继续，做好的图片不会再付费'}
       />
     );
   }
   if (state === 'manual_review')
     return (
       <SuiteBar
-        text={`${completed}/${total} 张通过检查 · ${paidText(plan)}`}
+        text={`${completed}/${total} 张通过检查 · ${paidText()}`}
         hint={
           again
-            ? `重做 ${next.images} 张，付费 ${rangeText(next.paid)} 次`
+            ? `重做 ${next.images} 张${costText(next.paid, isSimulated)}`
             : `${completed < total ? '全部' : '整套'}通过后才能验收`
         }
       >
@@ -84,7 +90,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     );
   if (state === 'needs_review') {
     const text = plan.v2 ? '资料补齐后才能做图' : `还差 ${remaining} 张，处理好后再开始做图`;
-    return <SuiteBar text={text} hint={paidText(plan)} isMissing />;
+    return <SuiteBar text={text} hint={paidText()} isMissing />;
   }
 
   const now = step && STEPS[step];
@@ -96,8 +102,8 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   if (state === 'paused')
     return (
       <SuiteBar
-        text={`已暂停 · ${made}/${total} 张已完成 · ${paidText(plan)}`}
-        hint={now ?? textOfRest(slots, ids)}
+        text={`已暂停 · ${made}/${total} 张已完成 · ${paidText()}`}
+        hint={now ?? textOfRest(slots, ids, isSimulated)}
       >
         {anew}
         <ImageStep icon={<PictureOutlined />} {...duringStep(step, 'asking')} onClick={goOn}>
@@ -117,7 +123,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   if (ids.length === 0)
     return (
       <SuiteBar
-        text={`${total} 张图片都通过了检查 · ${paidText(plan, '共')}`}
+        text={`${total} 张图片都通过了检查 · ${paidText('共')}`}
         hint={
           now ??
           (texts
@@ -140,7 +146,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     );
   return (
     <SuiteBar
-      text={`重做 ${next.images} 张，付费 ${rangeText(next.paid)} 次`}
+      text={`重做 ${next.images} 张${costText(next.paid, isSimulated)}`}
       hint={now ?? `重做后再检查${plan.v2 ? '整套图片' : ''}；直接验收就不重做`}
     >
       {again}
@@ -150,15 +156,23 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
 }
 
 /** What the next run does with images that have stopped. */
-function textOfRest(slots: ConnectorSlotView[], rejected: string[]): string {
+function textOfRest(slots: ConnectorSlotView[], rejected: string[], isSimulated: boolean): string {
   const { images, paid } = paidRequests(slots, rejected);
   const painted = onlyParts(slots, part => timesMade(part, rejected)[0] > 0);
-  if (images > 0 && painted.flatMap(partsOf).length === images)
-    return `还要画 ${partsText(painted)}，付费 ${rangeText(paid)} 次`;
-  if (images > 0) return `还要制作 ${images} 张，付费 ${rangeText(paid)} 次`;
+  if (images > 0) {
+    const areParts = painted.flatMap(partsOf).length === images;
+    const unchecked = countUnchecked(slots, rejected);
+    // They can cost much more than the few that are missing.
+    const others =
+      unchecked > 0 ? `，做好的 ${unchecked} ${areParts ? '个' : '张'}还没检查完，也可能重做` : '';
+    const rest = areParts ? `还要画 ${partsText(painted)}` : `还要制作 ${images} 张`;
+    return `${rest}${others}${costText(paid, isSimulated)}`;
+  }
   const missing = withParts(slots).filter(({ asset }) => !asset);
   if (missing.some(({ state }) => state === 'received'))
-    return '有图片已经付费，还没有收到。继续后收取，不再付费';
+    return isSimulated
+      ? `有图片还没有收到，继续后收取 · ${NOTHING_PAID}`
+      : '有图片已经付费，还没有收到。继续后收取，不再付费';
   const { length: drawn } = missing.filter(({ production }) => isDrawnHere(production));
   if (drawn > 0) return `还要绘制 ${drawn} 张`;
   return missing.length > 0
@@ -167,9 +181,9 @@ function textOfRest(slots: ConnectorSlotView[], rejected: string[]): string {
 }
 
 /** Images that are drawn here cost nothing, however many they are. */
-function paidText({ slots, paid_images }: ConnectorPlanView, how = '已'): string {
+function paidSoFar({ slots, paid_images }: ConnectorPlanView, isSimulated: boolean, how?: string): string {
   return withParts(slots).some(({ production }) => isPaidFor(production))
-    ? `${how}付费 ${paid_images} 次`
+    ? timesPaid(paid_images, isSimulated, how)
     : '本机绘制，不收费';
 }
 
@@ -184,7 +198,7 @@ function partAtWork({ slots }: ConnectorPlanView): string | undefined {
 }
 
 /** The same bar, so that a screen reader follows it to the end. */
-function barAtWork({ product, plan, view, toPlanned, follow }: Props, isOutdated: boolean) {
+function barAtWork({ product, plan, view, toPlanned, follow }: Props, isOutdated: boolean, paid: string) {
   const { total, remaining, slots, approved_at, pause_requested: isPausing } = plan;
   const { completed } = view.counts;
   const made = total - remaining;
@@ -212,7 +226,7 @@ function barAtWork({ product, plan, view, toPlanned, follow }: Props, isOutdated
         !isPausing && (
           <>
             {' '}
-            · 已用 <Duration since={Date.parse(approved_at ?? '')} /> · {paidText(plan)}
+            · 已用 <Duration since={Date.parse(approved_at ?? '')} /> · {paid}
           </>
         )
       }
@@ -232,6 +246,10 @@ function barAtWork({ product, plan, view, toPlanned, follow }: Props, isOutdated
       >
         暂停
       </RunButton>
+      {/* It keeps its place from the start: who presses 暂停 as the last image is finished must not accept them all unseen. */}
+      <ActionButton icon={<CheckOutlined />} disabled disabledReason="图片都通过检查后才能验收">
+        验收图片
+      </ActionButton>
     </SuiteBar>
   );
 }

@@ -1,10 +1,11 @@
 import { Table } from 'antd';
-import { isDrawnHere, isPaidFor } from '../../../../contract/image-costs.ts';
+import { isDrawnHere, isPaidFor, timesPaid } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import type { RightsStatus } from '../../../../contract/image-rights.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { profileDisplayName } from '../../../kit/image-profiles.ts';
+import { useSimulation } from '../../../kit/payer.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { type NumberedPicture, picturesOf } from '../painted-parts.ts';
@@ -36,6 +37,7 @@ export function ProductionDetails({ plan, view, plans, frames }: Props) {
   const { model_info: model, license_registry_binding: rights, count_contract, slots } = plan;
   const counts = count_contract?.final_delivery;
   const style = styleOf(plan);
+  const isSimulated = useSimulation();
   const others = plans.filter(({ id }) => id !== plan.id);
   const pictures = picturesOf(slots);
   const answered = pictures.filter(({ picture }) => picture.provider_diagnostic);
@@ -77,8 +79,9 @@ export function ProductionDetails({ plan, view, plans, frames }: Props) {
             const { state } = deriveImagePlanView(other);
             return (
               <p key={other.id}>
-                {shortTime(other.created_at)} · {profileDisplayName(other.profile)} · 已付费{' '}
-                {other.paid_images} 次 <StatusTag kind={state.kind}>{state.text}</StatusTag>
+                {shortTime(other.created_at)} · {profileDisplayName(other.profile)} ·{' '}
+                {timesPaid(other.paid_images, isSimulated)}{' '}
+                <StatusTag kind={state.kind}>{state.text}</StatusTag>
               </p>
             );
           })}

@@ -1,7 +1,7 @@
 import { LoadingOutlined, PictureOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { useState } from 'react';
-import { isDrawnHere, isLost } from '../../../../contract/image-costs.ts';
+import { isDrawnHere, isLost, NOTHING_PAID } from '../../../../contract/image-costs.ts';
 import { LONGEST_REASON } from '../../../../contract/image-decisions.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { linesOf } from '../../../../contract/image-texts.ts';
@@ -9,6 +9,7 @@ import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton, type ActionButtonProps } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';
+import { useSimulation } from '../../../kit/payer.ts';
 import { withoutServiceCode } from '../../../kit/service-code.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
@@ -152,6 +153,7 @@ export function OneMoreTry({ product, plan, slot, follow }: Omit<Props, 'picture
   const reason = reasonFor(slot, useProduct(product).unsaved).trim();
   const step = useStep(product);
   const { asset, review } = slot;
+  const isSimulated = useSimulation();
   const button: ActionButtonProps = {
     icon: <PictureOutlined />,
     ...(reason ? duringStep(step, 'asking') : { disabled: true, disabledReason: '请先写重做原因' }),
@@ -163,7 +165,11 @@ export function OneMoreTry({ product, plan, slot, follow }: Omit<Props, 'picture
   };
   return (
     <div className="made-image-foot">
-      <small>{['再付费 1 次', plan.profile.price_note?.trim()].filter(Boolean).join(' · ')}</small>
+      <small>
+        {isSimulated
+          ? NOTHING_PAID
+          : ['再付费 1 次', plan.profile.price_note?.trim()].filter(Boolean).join(' · ')}
+      </small>
       {/* The others are finished, so this one is the next step. An image that has passed can also be accepted. */}
       {review?.passed === false ? <ImageStep {...button} /> : <ActionButton {...button} />}
     </div>

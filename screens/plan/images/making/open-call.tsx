@@ -1,8 +1,10 @@
 import { Alert } from 'antd';
+import { NOTHING_PAID } from '../../../../contract/image-costs.ts';
 import type { Settlement, Unsettled } from '../../../../contract/image-decisions.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
+import { useSimulation } from '../../../kit/payer.ts';
 import { withoutServiceCode } from '../../../kit/service-code.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
@@ -32,6 +34,7 @@ const FINDINGS: Record<Settlement, [finding: string, consequence: string, button
 export function OpenCall({ product, plan, slot, follow }: Props) {
   const { unsettled, settled } = slot;
   const step = useStep(product);
+  const isSimulated = useSimulation();
   // Its answer may still be found after the seller has settled it, as long as nothing new was sent.
   const isGivenUp =
     plan.state !== 'working' &&
@@ -48,6 +51,7 @@ export function OpenCall({ product, plan, slot, follow }: Props) {
   );
   return (
     <>
+      {isSimulated && <p className="hint">{NOTHING_PAID}</p>}
       {unsettled ? (
         <WhatIsOpen slot={slot} call={unsettled} />
       ) : (

@@ -1,4 +1,5 @@
 import { Fragment, type ReactNode } from 'react';
+import { NOTHING_PAID } from '../../../../contract/image-costs.ts';
 import { acceptedImages } from '../../../../contract/oneclick-adoption.ts';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { Duration } from '../../../kit/duration.tsx';
@@ -72,12 +73,14 @@ function Outlook(props: SetProps) {
   if (obstacle)
     return (
       <>
-        <Facts facts={[...outlook, <Orange key="obstacle">{obstacle}</Orange>]} />
+        <Facts
+          facts={[...outlook, isSimulated && NOTHING_PAID, <Orange key="obstacle">{obstacle}</Orange>]}
+        />
         {lackOfMoney(set) ? <RaiseLimit /> : <SupplyButton {...props} />}
       </>
     );
   const most = mostForNext(state, set);
-  const payer = isSimulated ? '模拟图片，不收费' : channel && payerOf(channel);
+  const payer = isSimulated ? NOTHING_PAID : channel && payerOf(channel);
   const limit = `最多花 ${yuanText(most)}`;
   return (
     <Facts

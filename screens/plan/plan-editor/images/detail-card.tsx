@@ -2,6 +2,7 @@ import { Checkbox, Radio } from 'antd';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { Card } from '../../../kit/page/index.ts';
+import { useSimulation } from '../../../kit/payer.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { Editor } from '../editor.ts';
 import { SaveRow } from '../save-row.tsx';
@@ -20,6 +21,7 @@ const TITLE = '类型化详情图计划（D1-D8）';
 
 /** Which detail images the plan has. Each kind has its own task and takes its text from what is confirmed. */
 export function DetailImages({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
+  const isSimulated = useSimulation();
   const { product, state, editable } = editor;
   const saved = savedWish(plan);
   const wish = state.unsaved.detail_images ?? saved;
@@ -94,7 +96,8 @@ export function DetailImages({ editor, plan }: { editor: Editor; plan: ProductPl
       </ul>
       {types.includes('D3') && scene === 'ai_background' && (
         <p className="hint">
-          使用场景图的背景由AI画，做图时至少付费 1 次。商品照片要是透明底，或轮廓清楚的白底。
+          使用场景图的背景由AI画{isSimulated ? '' : '，做图时至少付费 1 次'}
+          。商品照片要是透明底，或轮廓清楚的白底。
         </p>
       )}
       {note && <p className="hint">{note}</p>}

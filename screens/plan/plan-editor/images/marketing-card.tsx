@@ -4,6 +4,7 @@ import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { Card, EmptyState } from '../../../kit/page/index.ts';
+import { useSimulation } from '../../../kit/payer.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { Editor } from '../editor.ts';
@@ -80,6 +81,7 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
   const { product, job, state, editable } = editor;
   const slots = marketingSlots(plan);
   const [chosen, choose] = useState<string>();
+  const isSimulated = useSimulation();
   const slot = (slots.find(({ id }) => id === chosen) ?? slots[0])?.id;
   const shown = useProductPhotos(product, job) ?? [];
   const pictures = new Map(shown.map(({ asset_id, data_url }) => [asset_id, data_url]));
@@ -179,7 +181,11 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
         })}
         {text('footer')}
       </div>
-      {scenes > 0 && <p className="hint">{scenes} 张卡片由AI画场景，做图时每张至少付费 1 次。</p>}
+      {scenes > 0 && (
+        <p className="hint">
+          {scenes} 张卡片由AI画场景{isSimulated ? '' : '，做图时每张至少付费 1 次'}。
+        </p>
+      )}
       <SaveRow
         editor={editor}
         inputs={['marketing_image']}

@@ -2,10 +2,12 @@ import { Radio } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
 import { areAllDrawn, areOnlyPartsPainted, drawingMethod } from '../../../../contract/drawn-images.ts';
+import { NOTHING_PAID } from '../../../../contract/image-costs.ts';
 import { isWaiting } from '../../../../contract/image-suite.ts';
 import { plannedImages } from '../../../../contract/planned-images.ts';
 import { photosOf } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
+import { useSimulation } from '../../../kit/payer.ts';
 import { areMadeHere, hasFinishedImages, imageProgress } from '../../image-progress.ts';
 import { type ImageSource, imageSource } from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
@@ -38,6 +40,7 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
   const { product, job, state, channels } = editor;
   const source = imageSource(job);
   const photos = useProductPhotos(product, job);
+  const isSimulated = useSimulation();
   const [choosing, choose] = useState<string[] | null>(null);
   const [next, setNext] = useState<ImageSource>();
   const fixed = whySourceIsFixed(editor);
@@ -51,7 +54,7 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
     title: '用商品里的图片',
     text: '在商品填写页添加，也在那里修改',
   };
-  const options = [...(source === 'added' ? [own] : []), photoOption(), madeOption(editor)];
+  const options = [...(source === 'added' ? [own] : []), photoOption(), madeOption(editor, isSimulated)];
 
   function photoOption(): Option {
     // In the order of the listing, which begins with the main photo.
@@ -62,7 +65,7 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
       text:
         photosOf(job).length === 0
           ? '还没有照片，请到“基础资料”添加'
-          : `不收费。${madeMain > 0 ? '用作' : `${detail === main ? '同时' : '分别'}用作主图、`}详情图和SKU图`,
+          : `不收费，也不用再做图。${madeMain > 0 ? '用作' : `${detail === main ? '同时' : '分别'}用作主图、`}详情图和SKU图`,
       pictures: (
         <Few total={used.size}>
           {shown.slice(0, MOST_PICTURES).map(photo => (
@@ -133,7 +136,7 @@ function namesOf(skus: DraftSku[]): string {
   return only && others.length === 0 ? `“${skuLabel(only)}”` : `${skus.length} 个SKU`;
 }
 
-function madeOption({ job, channels }: Editor): Option {
+function madeOption({ job, channels }: Editor, isSimulated: boolean): Option {
   // Those that lack something are made later.
   const suite = plannedImages(job);
   const images = suite.images?.filter(image => !isWaiting(image)) ?? [];
@@ -170,7 +173,8 @@ function madeOption({ job, channels }: Editor): Option {
   const { usable, lack, failure } = channels;
   if (!usable) return { ...option, text: failure ? '' : '正在读取图片渠道…', isClosed: true };
   const how = hasParts ? '用商品照片在本机绘制，场景和背景由AI画。' : '';
-  const ask = `${how}${hasFinishedImages(job) ? '没有变化的会沿用。' : ''}做图前先看到费用，再问你一次`;
+  const costs = isSimulated ? NOTHING_PAID : '做图前先看到费用，再问你一次';
+  const ask = `${how}${hasFinishedImages(job) ? '没有变化的会沿用。' : ''}${costs}`;
   return { ...option, text: lack ? `${lack}。${ask}` : ask };
 }
 
