@@ -5,7 +5,7 @@ import { leavesDoubt } from './phrases.ts';
 test('a failure leaves a doubt by what it says, whatever the files and products are called', () => {
   const cases: [failure: string, inDoubt: boolean][] = [
     ['图片“unknown.jpg”已损坏，或不是图片，请换一张', false],
-    ['第 1 个SKU“超时尚红”：缺少对应图片', false],
+    ['SKU“超时尚红”：缺少对应图片', false],
     ['标题““网红”超时尚水杯”太长', false],
     ['图片“正面.jpg”上传超时，请到“素材”核对', true],
     ['“红色”的结果未知：“蓝色”没有提交', true],

@@ -139,12 +139,13 @@ test('a complete draft has nothing open, and whatever is wrong is said once, wit
     [draft({ skus: [] }), 'sku', 'blocked', [{ kind: '缺失' }]],
     [draft({ spec1: '' }), 'sku', 'blocked', [{ message: '规格一名称：没有选择' }]],
     [red({ value1: '' }), 'sku', 'blocked', [{ kind: '缺失', sku_id: 'red' }]],
-    [red({ image: '' }), 'sku', 'blocked', [{ message: '第 1 个SKU“红色”：缺少对应图片', sku_id: 'red' }]],
+    [red({ image: '' }), 'sku', 'blocked', [{ message: 'SKU“红色”：缺少对应图片', sku_id: 'red' }]],
     [red({ price: null }), 'sku', 'blocked', [{ kind: '缺失', sku_id: 'red' }]],
     [red({ price: 1.234 }), 'sku', 'blocked', [{ kind: '缺失', sku_id: 'red' }]],
     [red({ stock: 0 }), 'sku', 'blocked', [{ kind: '缺失', sku_id: 'red' }]],
     [red({ stock: 1.5 }), 'sku', 'blocked', [{ kind: '缺失', sku_id: 'red' }]],
-    [red({ value1: '蓝色 ' }), 'sku', 'blocked', [{ kind: '冲突', sku_id: 'red' }, { sku_id: 'blue' }]],
+    // One fault of both.
+    [red({ value1: '蓝色 ' }), 'sku', 'blocked', [{ kind: '冲突', sku_id: 'blue' }]],
     [red({ value1: '红'.repeat(31) }), 'sku', 'blocked', [{ kind: '冲突', sku_id: 'red' }]],
     [red({ code: '' }), 'sku', 'ready', [{ kind: '可自动处理' }]],
     [
@@ -195,7 +196,7 @@ test('only a check that still holds lets a draft and its warnings pass', () => {
     ...PASSED,
     ok: false,
     requires_confirmation: true,
-    warnings: ['第 1 个SKU“红色”：价格 2.99 元，低于 3 元，请核对'],
+    warnings: ['SKU“红色”：价格 2.99 元，低于 3 元，请核对'],
   };
   const failed = { ...unapproved, errors: ['商品标题：没有填写'] };
   const malformed = { ...PASSED, ok: 'yes' } as unknown as DraftCheck;

@@ -24,6 +24,7 @@ export const SKU_FAULTS = {
   noPrice: '没有填写价格',
   price: '价格必须大于0，最多两位小数',
   lowPrice: (price: number) => `价格 ${yuanText(price)}，低于 ${LOW_PRICE} 元，请核对`,
+  noStock: '库存是 0，请补库存或移除',
   repeated: '规格组合重复',
 };
 
@@ -66,9 +67,10 @@ export function unfitSpecs(sku: SkuRow) {
   });
 }
 
-/** How a fault names its SKU. */
+/** How a fault names its SKU. The rows on a page can have another order, so only one without a text needs its number. */
 export function skuTitle(sku: SkuRow, index: number): string {
-  return `第 ${index + 1} 个SKU“${skuLabel(sku)}”`;
+  const label = skuLabel(sku);
+  return `${label === skuLabel({}) ? `第 ${index + 1} 个` : ''}SKU“${label}”`;
 }
 
 /** What is wrong with each SKU, in their order. */
@@ -95,7 +97,12 @@ export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
       add('预警', SKU_FAULTS.lowPrice(Number(price)), 'price', `低于${LOW_PRICE}元`);
     if (isSoldAtLoss(sku)) add('提醒', '价格低于成本加运费，请核对', 'price', LOSS);
     if (!Number.isSafeInteger(stock) || stock <= 0)
-      add('缺失', '库存必须是大于0的整数', 'stock', stock === 0 ? '应大于0' : '无效');
+      add(
+        '缺失',
+        stock === 0 ? SKU_FAULTS.noStock : '库存必须是大于0的整数',
+        'stock',
+        stock === 0 ? '没货请移除' : '无效',
+      );
     if (sameValues.get(valuesKey(sku))?.length !== 1)
       add('冲突', SKU_FAULTS.repeated, trimmed(form.spec2 || sku.value2) ? 'value2' : 'value1', '重复');
     if (trimmed(code) && sameCode.get(trimmed(code))?.length !== 1)

@@ -37,7 +37,7 @@ test('a hint leads to its field, and opens the sections around it', () => {
     focusBuilderField(key, hint);
     return document.activeElement?.id;
   };
-  const sku = (problem: string) => ({ sku_id: '7', message: `第 1 个SKU“价格牌”：${problem}` });
+  const sku = (problem: string) => ({ sku_id: '7', message: `SKU“价格牌”：${problem}` });
 
   assert.equal(focused('sku', sku('价格必须大于0')), 'price');
   assert.equal(focused('sku', sku('缺少对应图片')), 'image');

@@ -3,7 +3,6 @@ import type { CheckIssue, IssueTarget } from '../../contract/readiness/index.ts'
 const FIELDS = ':is(input, textarea):enabled:not([data-sku-id])';
 /** The fields of a SKU's row, without its checkbox. */
 const SKU_FIELDS = '[data-column]';
-const MARKED_MS = 1800;
 
 /** What settles a hint that no field can settle: the first button whose words fit. */
 const BUTTONS: Partial<Record<IssueTarget, [words: RegExp, label: string][]>> = {
@@ -18,11 +17,9 @@ const BUTTONS: Partial<Record<IssueTarget, [words: RegExp, label: string][]>> = 
   formal: [[/^/, '检查填写']],
 };
 
-let unmark = () => {};
-
 type Hint = Pick<CheckIssue, 'message' | 'sku_id' | 'attribute'>;
 
-/** Scrolls to the field or the button that settles a hint, focuses it and marks its place for a moment. */
+/** Scrolls to the field or the button that settles a hint, focuses it and marks its place. */
 export function focusBuilderField(key: IssueTarget, hint: Hint = { message: '' }): void {
   const places = [skuRow(hint.sku_id), attributeCell(hint), targetField(key, hint), anchor(key)].filter(
     place => place !== null,
@@ -115,12 +112,14 @@ function outerSection(section: Element): HTMLDetailsElement | null {
   return section.parentElement?.closest('details') ?? null;
 }
 
+/** Until the seller goes on: after a click, a tick box doesn't show that it has the focus. */
 function mark(target: HTMLElement): void {
   unmark();
   target.dataset.located = '';
-  const timer = setTimeout(() => unmark(), MARKED_MS);
-  unmark = () => {
-    clearTimeout(timer);
-    delete target.dataset.located;
-  };
+  for (const event of ['pointerdown', 'keydown'])
+    document.addEventListener(event, unmark, { capture: true, once: true });
+}
+
+function unmark(): void {
+  for (const place of document.querySelectorAll<HTMLElement>('[data-located]')) delete place.dataset.located;
 }

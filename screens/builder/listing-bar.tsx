@@ -231,7 +231,7 @@ function Standing({ showHints, ...shown }: Props) {
 }
 
 /** What is wrong with a SKU, and all that is missing. */
-const FOUND_BY_PAGE = /^第 \d+ 个SKU|^属性“|^缺少|：没有(?:填写|选择)$/;
+const FOUND_BY_PAGE = /^(第 \d+ 个)?SKU“|^属性“|^缺少|：没有(?:填写|选择)$/;
 
 type Status = Omit<BuilderStatusMessage, 'id' | 'label'>;
 

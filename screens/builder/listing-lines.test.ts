@@ -29,9 +29,9 @@ test('what is missing is named in a word', () => {
   const all = [
     missing('目标店铺：没有选择'),
     missing('缺少主图'),
-    missing('第 2 个SKU“红色：大号”：价格必须大于0，最多两位小数', { sku_id: '2' }),
+    missing('SKU“红色：大号”：价格必须大于0，最多两位小数', { sku_id: '2' }),
     missing('属性“材质”：必填，没有填写', { attribute: '材质' }),
   ];
-  assert.equal(missingLine(all), '还差 4 项：目标店铺、主图、第 2 个SKU的价格…');
+  assert.equal(missingLine(all), '还差 4 项：目标店铺、主图、“红色：大号”的价格…');
   assert.equal(missingLine(all.slice(3)), '还差 1 项：材质');
 });

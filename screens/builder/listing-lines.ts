@@ -28,11 +28,11 @@ export function missingLine(missing: CheckIssue[]): string {
   return `还差 ${missing.length} 项：${names.slice(0, MOST_MISSING).join('、')}${others}`;
 }
 
-const OF_SKU = /^(第 \d+ 个SKU)“.*”：.*?(价格|图片|库存|规格)/;
+const OF_SKU = /^(第 \d+ 个SKU)?(?:SKU)?(“.*”)：.*?(价格|图片|库存|规格)/;
 
 function nameOf({ attribute, message }: CheckIssue): string {
-  const [, sku, field] = OF_SKU.exec(message) ?? [];
-  if (sku) return `${sku}的${field}`;
+  const [, unnamed, name, field] = OF_SKU.exec(message) ?? [];
+  if (field) return `${unnamed ?? name}的${field}`;
   return attribute || (message.split(/[：“]/)[0] ?? '').replace(/^缺少/, '');
 }
 

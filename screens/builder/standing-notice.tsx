@@ -48,7 +48,11 @@ const OF_TASKS: Partial<Record<TaskPhase, [type: Saying['type'], title: string, 
     '商品可能已经在店铺里。请先到店铺后台核对，再到上架任务里标记结果。',
   ],
   failed: ['error', '有店铺上架失败', '继续后只在还没有上架的店铺重新上架。'],
-  cancelled: ['info', '有店铺的上架已取消', '继续后转到上架任务，确认后重新上架。'],
+  cancelled: [
+    'info',
+    '有店铺的上架已取消',
+    '取消只改记录，已经在店铺里的商品不会下架。继续后转到上架任务，确认后重新上架。',
+  ],
   missed: ['warning', '已错过定时上架', '继续后转到上架任务并开始上架。'],
 };
 
@@ -126,7 +130,9 @@ function failuresOf({ failed_in: stores = [] }: Publication): string {
 }
 
 /** Nothing before the first store has the product. */
-function storesSoFar({ form }: Draft, { published_in: stores }: Publication): string {
+function storesSoFar({ form }: Draft, { phase, published_in: stores }: Publication): string {
   if (stores.length === 0) return '';
+  // A store keeps the product when only its task was marked.
+  if (phase === 'cancelled') return `${stores.join('、')} 已上架。`;
   return `${stores.length}/${targetStores(form).length} 家店铺已上架：${stores.join('、')}。`;
 }

@@ -1,3 +1,5 @@
+import type { DraftForm } from '../../contract/drafts.ts';
+import { missingSpecNames } from '../../contract/readiness/skus.ts';
 import type { ChangeForm } from '../builder/draft-editor/index.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
@@ -10,33 +12,43 @@ import { hasOwnImages } from './steps.ts';
 interface Props {
   differences: Difference[];
   job: PlannedJob;
+}
+
+interface WaysProps extends Props {
+  /** The draft's. */
+  form: DraftForm;
   editable: boolean;
   apply: ChangeForm;
   navigate: Navigate;
 }
 
 /** The adopted plan says one thing and the draft another. The seller decides which of them counts. */
-export function ChangedTexts({ differences, job, editable, apply, navigate }: Props) {
-  const canTakeBack = differences.every(({ adopted, draft }) => adopted !== undefined && draft !== undefined);
+export function WaysOfChange({ differences, job, form, editable, apply, navigate }: WaysProps) {
+  const takeBack = withAdoptedTexts(job);
+  const canTakeBack =
+    differences.every(({ adopted, draft }) => adopted !== undefined && draft !== undefined) &&
+    // The name of a spec that was given up is gone. Only undoing that brings it back.
+    missingSpecNames({ ...form, ...takeBack(form) }).length === 0;
+  return (
+    <>
+      <ActionButton size="small" icon={null} uiRole="functional" onClick={() => void navigate('plan-check')}>
+        重新采用方案
+      </ActionButton>
+      {canTakeBack && (
+        <ActionButton size="small" disabled={!editable} onClick={() => apply(takeBack)}>
+          改回方案内容
+        </ActionButton>
+      )}
+    </>
+  );
+}
+
+/** Both sides of what differs. */
+export function ChangedTexts({ differences, job }: Props) {
   const order = imageOrder(job);
   const isAboutSkus = differences.some(({ name }) => name !== TITLE);
   return (
-    <Card
-      title="现在的商品和方案不一致"
-      note={`${differences.length} 处`}
-      actions={
-        <>
-          {canTakeBack && (
-            <ActionButton size="small" disabled={!editable} onClick={() => apply(withAdoptedTexts(job))}>
-              改回方案内容
-            </ActionButton>
-          )}
-          <ActionButton size="small" uiRole="functional" onClick={() => void navigate('plan-check')}>
-            重新采用方案
-          </ActionButton>
-        </>
-      }
-    >
+    <Card title="现在的商品和方案不一致" note={`${differences.length} 处`}>
       {isAboutSkus && order && !hasOwnImages(job) && (
         <p className="listing-remade">
           图片是按原来的SKU安排的。重新采用后，有变化的图片要更新，其余沿用

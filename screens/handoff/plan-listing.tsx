@@ -14,13 +14,13 @@ import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import type { OpenProduct, PlannedJob } from '../plan/open-product/index.ts';
 import { textDifferences } from '../plan/plan-editor/differences.ts';
-import { ChangedTexts } from './changed-texts.tsx';
+import { ChangedTexts, WaysOfChange } from './changed-texts.tsx';
 import { createListingActions } from './listing-actions.ts';
 import { MaterialsCard } from './materials-card.tsx';
 import { obstacleOf } from './obstacles.ts';
 import { ALL_STORES, PricesAndStocksCard } from './prices-and-stocks-card.tsx';
 import { reviewStep } from './review-step.ts';
-import { hasOwnImages, hintsOf, isDone, listingSteps } from './steps.ts';
+import { hasOwnImages, hintsOf, isDone, type ListingStep, listingSteps } from './steps.ts';
 import { StepsCard } from './steps-card.tsx';
 import { StoresAndDayCard } from './stores-and-day-card.tsx';
 import { useAutomaticCheck } from './use-automatic-check.ts';
@@ -84,6 +84,8 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
   const inDoubt = actions.isInDoubt(job, draft);
   const verdict = verdictOf({ ...stored, job, draft, obstacle, steps, checkFailure, preparing, inDoubt });
   const differences = obstacle ? textDifferences(job, draft.form) : [];
+  const isChanged = differences.length > 0;
+  const shownSteps = isChanged ? steps.map(withDifference) : steps;
   const isLocked = draft.state !== 'editing';
   const showField = (hint: CheckIssue) => {
     flushSync(() => {
@@ -97,21 +99,28 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
       <div className="page builder handoff" inert={state.leaving}>
         <VerdictBar
           {...{ product, job, draft, state, verdict, preparing, actions, navigate, handoff, showField }}
-          // With differences, the card below leads to the plan.
-          obstacle={differences.length > 0 ? null : obstacle}
+          obstacle={isChanged ? null : obstacle}
+          waysOfChange={
+            isChanged && (
+              <WaysOfChange
+                {...{ differences, job, editable, navigate }}
+                form={draft.form}
+                apply={editor.applyWithUndo}
+              />
+            )
+          }
           // Until the other steps are done, these lead on.
           checkAgain={checkFailure && !stored.saveFailure && steps.every(isDone) ? checkAgain : undefined}
         />
         <LostEditsNotice lostEdits={state.lostEdits} editable={editable} editor={editor} />
-        {differences.length > 0 && (
-          <ChangedTexts {...{ differences, job, editable, navigate }} apply={editor.applyWithUndo} />
-        )}
         <RegionErrorBoundary region="PlanListing.Target" resetKey={draft.id}>
           <StoresAndDayCard {...{ state, draft, editor, handoff, navigate }} inWork={job.in_work === true} />
         </RegionErrorBoundary>
         {/* While the product is created, the cards below stay where they are. */}
-        {(!isLocked || busy) && !obstacle && (
-          <StepsCard steps={[...steps, reviewStep({ ...stored, draft, checkFailure }, hints, steps)]} />
+        {(!isLocked || busy) && (!obstacle || isChanged) && (
+          <StepsCard
+            steps={[...shownSteps, reviewStep({ ...stored, draft, checkFailure }, hints, shownSteps)]}
+          />
         )}
         <RegionErrorBoundary region="PlanListing.Offers" resetKey={draft.id}>
           <PricesAndStocksCard
@@ -121,6 +130,8 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
             choose={showStore}
           />
         </RegionErrorBoundary>
+        {/* Above the table, it would move the row that the seller is changing. */}
+        {isChanged && <ChangedTexts {...{ differences, job }} />}
         {hasOwnImages(job) && (
           <RegionErrorBoundary region="PlanListing.Materials" resetKey={draft.id}>
             <MaterialsCard
@@ -137,6 +148,10 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
       </div>
     </ClosedReasonContext>
   );
+}
+
+function withDifference(step: ListingStep): ListingStep {
+  return step.key === 'content' ? { ...step, state: 'open', text: '和方案不一致', need: undefined } : step;
 }
 
 function closedReason(busy: boolean, isLocked: boolean): string {

@@ -1,5 +1,5 @@
 import { CheckOutlined, SaveOutlined, SendOutlined } from '@ant-design/icons';
-import { useRef } from 'react';
+import { type ReactNode, useRef } from 'react';
 import type { Draft } from '../../contract/drafts.ts';
 import type { CheckIssue } from '../../contract/readiness/index.ts';
 import { BuilderAssetThumb } from '../builder/asset-thumb.tsx';
@@ -31,6 +31,8 @@ interface Props {
   navigate: Navigate;
   /** Leads to the field that a hint is about. */
   showField(hint: CheckIssue): void;
+  /** What the seller can do when the listing isn't as the plan says. */
+  waysOfChange: ReactNode;
   /** Only when the automatic check has failed. */
   checkAgain?(): void;
 }
@@ -126,7 +128,7 @@ function Version({ job, handoff }: Pick<Props, 'job' | 'handoff'>) {
 type StandingProps = Omit<Props, 'product' | 'preparing'>;
 
 /** What the page says about the listing, with the button that leads on. */
-function Standing({ verdict, ...props }: StandingProps) {
+function Standing({ verdict, waysOfChange, ...props }: StandingProps) {
   const way = wayOn(props);
   const { tag, tone, text, step } = verdict;
   return (
@@ -139,6 +141,7 @@ function Standing({ verdict, ...props }: StandingProps) {
           {way.label}
         </ActionButton>
       )}
+      {waysOfChange}
       <Version {...props} />
     </div>
   );
@@ -153,7 +156,7 @@ function wayOn({
   actions,
   navigate,
   checkAgain,
-}: Omit<StandingProps, 'verdict' | 'state' | 'showField'>) {
+}: Omit<StandingProps, 'verdict' | 'state' | 'showField' | 'waysOfChange'>) {
   const { id } = job.preparation.operation_plan?.adopted_version ?? {};
   if (isWithStores({ job, draft })) return { label: SEE_TASKS, go: actions.openTasks };
   if (obstacle?.way === 'newer' && id)

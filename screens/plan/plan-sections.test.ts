@@ -45,6 +45,11 @@ test('the next step skips what is finished, and waits for prices and photos on t
     assert.equal(nextSection(sections, 'plan-basic').page, next);
     assert.equal(missingOn(product, sections, 'plan-basic'), missing);
   }
+  // From the images, back to the texts.
+  assert.equal(
+    nextSection(planSections(job('需要处理', { price: 9 }, [photo])), 'plan-images').page,
+    'plan-copy',
+  );
   assert.deepEqual(
     cases.map(([product]) => firstPage(product)),
     ['plan-check', 'plan-copy', 'plan-copy', 'plan-copy', 'plan-basic', 'plan-basic', 'plan-check'],

@@ -119,10 +119,12 @@ export function priceStep({ form, preparation }: PlannedJob): string | undefined
   return unpriced > 0 && hasOwnPrices(preparation) ? `${unpriced} 个SKU缺售价，请先填写` : undefined;
 }
 
-/** The next section after this one that isn't finished. */
+/** The next section after this one that isn't finished, else another one in which something is missing. */
 export function nextSection(sections: PlanSection[], page: PlanPage): Pick<PlanSection, 'page' | 'label'> {
   const place = sections.findIndex(section => section.page === page);
-  const open = sections.slice(place + 1).find(({ stage }) => stage !== '已完成');
+  const open =
+    sections.slice(place + 1).find(({ stage }) => stage !== '已完成') ??
+    sections.find(({ page: other, step }) => step && other !== page);
   return open ?? { page: 'plan-check', label: '核对与采用' };
 }
 

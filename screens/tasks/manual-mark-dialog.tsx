@@ -1,4 +1,4 @@
-import { CloseOutlined } from '@ant-design/icons';
+import { CloseOutlined, StopOutlined } from '@ant-design/icons';
 import { Alert, Input, message, Radio, Table, type TableColumnType } from 'antd';
 import { useState } from 'react';
 import { storeLabel } from '../../contract/stores.ts';
@@ -91,7 +91,12 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
           >
             关闭
           </ActionButton>
-          <ActionButton uiRole="delete" {...markButton} onClick={() => void apply(MARKED_CANCELLED)}>
+          <ActionButton
+            uiRole="delete"
+            icon={<StopOutlined />}
+            {...markButton}
+            onClick={() => void apply(MARKED_CANCELLED)}
+          >
             标记为已取消
           </ActionButton>
           <ActionButton uiRole="primary" {...markButton} onClick={() => void apply(MARKED_DONE)}>
@@ -101,7 +106,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
       }
     >
       <div className="manual-mark-dialog">
-        <p>已选 {rows.length} 项任务。请选择本次修改的具体店铺；修改不会启动上架。</p>
+        <p>已选 {rows.length} 项任务。请选择本次修改的具体店铺；修改不会启动上架。店铺里的商品也不会下架。</p>
         <Radio.Group
           value={scope}
           disabled={saving}

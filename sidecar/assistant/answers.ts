@@ -30,7 +30,8 @@ const PARTS_OF_PRODUCTS = /标题|图|SKU|规格|卖点|文案|价|库存/i;
 const PRODUCT_HELP = [
   '可以说“修改本款标题”或“优化本款SKU文案”。',
   '“本款”是当前商品，也可以换成商品名称。',
-  '图片、价格、库存等，请在“商品方案”里直接修改。',
+  '图片、价格、库存等请自己改：有方案的商品在“商品方案”，直接填写的在“商品填写”。',
+  '已经上架的商品，请到店铺后台修改。',
 ].join('\n');
 
 /** Some sellers copy a sentence with its quotation marks. */

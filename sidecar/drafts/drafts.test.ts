@@ -103,26 +103,25 @@ test('a check names every fault in the words of the page, and only warnings can 
     ],
     [
       { skus: [sku('红', { value1: '红😀' }), sku('蓝', { value1: '大'.repeat(31) })] },
-      ['第 1 个SKU“红😀”：规格一有表情符号', `第 2 个SKU“${'大'.repeat(31)}”：规格一超过 30 个字`],
+      ['SKU“红😀”：规格一有表情符号', `SKU“${'大'.repeat(31)}”：规格一超过 30 个字`],
     ],
     [
       { skus: Array.from({ length: 101 }, (_, index) => sku(`${index}`)) },
       ['SKU：最多 100 个，现在有 101 个'],
     ],
-    [
-      { skus: [sku('红'), sku('蓝', { value1: '红 ' })] },
-      ['第 1 个SKU“红”：规格组合重复', '第 2 个SKU“红”：规格组合重复'],
-    ],
+    [{ skus: [sku('红'), sku('蓝', { value1: '红 ' })] }, ['SKU“红”：规格组合重复']],
+    [{ skus: [sku('红', { stock: 0 })] }, ['SKU“红”：库存是 0，请补库存或移除']],
+    [{ store_overrides: { recstore02: { 红: { stock: 0 } } } }, []],
     [{ spec1: '', skus: [sku('红', { value1: '' })] }, []],
     [{ spec1: '', skus: [sku('红'), sku('蓝')] }, ['规格一名称：没有选择']],
     [
       { skus: [sku('红', { code: 'A', price: 2.5 }), sku('蓝', { code: 'A' })] },
       [],
-      ['SKU编码“A”：重复用于第 1、2 个SKU', '第 1 个SKU“红”：价格 2.50 元，低于 3 元，请核对'],
+      ['SKU编码“A”：重复用于“红”、“蓝”', 'SKU“红”：价格 2.50 元，低于 3 元，请核对'],
     ],
     [
       { store_overrides: { recstore02: { 红: { price: 0 } } } },
-      ['第 1 个SKU“红”在“小满厨房生活馆”：价格必须大于0，最多两位小数'],
+      ['SKU“红”在“小满厨房生活馆”：价格必须大于0，最多两位小数'],
     ],
   ];
   for (const [change, errors, warnings = []] of cases) {

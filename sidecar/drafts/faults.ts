@@ -6,6 +6,7 @@ import {
   type DraftForm,
   MOST_SKUS,
   type ReviewItem,
+  skuLabel,
   storeOffer,
 } from '../../contract/drafts.ts';
 import { typedTitle } from '../../contract/listing-text-limits.ts';
@@ -29,6 +30,9 @@ import type { Sidecar } from '../sidecar.ts';
 import { readStore, type Store } from '../stores.ts';
 import { attributeFields } from './attributes.ts';
 import { isCategory } from './category-rules.ts';
+
+/** Of those with the same code. */
+const SKUS_NAMED = 3;
 
 /** An error that has to be corrected before the draft is published, or a warning that the seller can approve. */
 export interface Fault extends ReviewItem {
@@ -180,19 +184,21 @@ function skuFaults({ form, assets }: Pick<Draft, 'form' | 'assets'>, store: Stor
       });
     if (!Number.isSafeInteger(stock) || stock < 0)
       faults.push(error('SKU库存', '库存必须是整数，不能小于 0', '填写库存', place(own?.stock)));
+    // A single store may have none left.
+    if (stock === 0 && own?.stock === undefined)
+      faults.push(error('SKU库存', SKU_FAULTS.noStock, '补库存或移除', name));
     if (!images.has(sku.image)) faults.push(error('SKU图片', SKU_FAULTS.image, '选择或上传图片', name));
     return faults;
   });
 }
 
 function sharedCodes({ skus = [] }: DraftForm): Fault[] {
-  const numbers = Map.groupBy(
-    skus.map((_, index) => index + 1),
-    number => trimmed(skus[number - 1]?.code),
-  );
-  return [...numbers].flatMap(([code, rows]) => {
-    if (!code || rows.length === 1) return [];
-    const reason = `重复用于第 ${rows.join('、')} 个SKU`;
+  const sameCode = Map.groupBy(skus, ({ code }) => trimmed(code));
+  return [...sameCode].flatMap(([code, same]) => {
+    if (!code || same.length === 1) return [];
+    const names = same.slice(0, SKUS_NAMED).map(sku => `“${skuLabel(sku)}”`);
+    const more = same.length > SKUS_NAMED ? `等 ${same.length} 个SKU` : '';
+    const reason = `重复用于${names.join('、')}${more}`;
     return { ...error('SKU编码', reason, '核对编码', `SKU编码“${code}”`), kind: 'duplicate_code' };
   });
 }

@@ -57,7 +57,13 @@ export const SKU_COLUMNS = {
     explanation: '一份卖多少元；未定价可留空',
     example: '39.9',
   },
-  stock: { header: '库存', width: 11, isNumber: true, explanation: '留空按5000，没有货填0', example: '800' },
+  stock: {
+    header: '库存',
+    width: 11,
+    isNumber: true,
+    explanation: '留空按5000；没有货的规格不要写',
+    example: '800',
+  },
   cost: {
     header: '成本',
     width: 11,

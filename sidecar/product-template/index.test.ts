@@ -42,7 +42,11 @@ test('a filled template becomes a product with its SKUs, photos and facts', asyn
     ],
     图片: [['大号.jpg', 'SKU图', 4, '只拍了大号']],
   });
-  assert.deepEqual([template.valid, template.issues], [true, []]);
+  const soldOut = '库存是 0，上架前请补库存，或删掉这个规格';
+  assert.deepEqual(
+    [template.valid, template.issues],
+    [true, [{ field: 'SKU 第4行', level: 'pending', message: soldOut }]],
+  );
   assert.deepEqual([template.name, template.brand, template.source.name], ['玻璃保鲜盒', '', '保鲜盒.xlsx']);
   assert.deepEqual(template.facts, [
     { field: '材质', value: '高硼硅玻璃', source: '商品资料模板', status: 'confirmed' },

@@ -32,7 +32,7 @@ const NUMBERS = {
     isValid: isPrice,
     demand: '请只写大于0的数字，最多两位小数，例如 29.90；没定价就留空',
   },
-  stock: { unit: 'pieces', isValid: Number.isSafeInteger, demand: '请填写整数，没有货填0' },
+  stock: { unit: 'pieces', isValid: Number.isSafeInteger, demand: '请填写整数' },
   cost: COST,
   shipping_fee: COST,
   pricing_factor: { isValid: value => value > 0, demand: '请填写大于0的数字' },
@@ -112,6 +112,8 @@ function readSku({ number, texts, unusable }: TemplateRow<'SKU'>, issues: Templa
   const isOpen = (column: keyof typeof texts) => !texts[column] && !unusable.includes(column);
   if (isOpen('specification')) report('pending', NO_SPECIFICATION);
   if (isOpen('price')) report('pending', '还没有售价，上架前请补上');
+  const stock = numberIn('stock') ?? USUAL_STOCK;
+  if (stock === 0) report('pending', '库存是 0，上架前请补库存，或删掉这个规格');
   const { unit, lid, code, note } = texts;
   const [image_name = ''] = fileNames(texts.image_name);
   const quantity = numberIn('quantity');
@@ -124,7 +126,7 @@ function readSku({ number, texts, unusable }: TemplateRow<'SKU'>, issues: Templa
     quantity,
     quantity_unit: quantity === null ? '' : texts.quantity.replace(/^.*\p{Nd}|装$/gsu, '').trim(),
     price: numberIn('price'),
-    stock: numberIn('stock') ?? USUAL_STOCK,
+    stock,
     stock_source: texts.stock ? '商品资料模板' : `模板未填写，默认${USUAL_STOCK}`,
     cost: numberIn('cost'),
     shipping_fee: numberIn('shipping_fee'),

@@ -132,7 +132,7 @@ test('SKUs from a source table have to follow the choice that the seller made la
   assert.deepEqual(change({}), [{ field: 'pricing', message: 'K1：缺少快递费' }]);
   const unbound = { source_sku_code: undefined, pricing_errors: undefined };
   assert.deepEqual(change({}, unbound), [
-    { field: 'pricing', message: '第 1 个SKU“蓝色 / 大号”：先绑定真实来源SKU' },
+    { field: 'pricing', message: 'SKU“蓝色 / 大号”：先绑定真实来源SKU' },
   ]);
   for (const chosen of [{ snapshot: 't2' }, { spu_codes: [] }, { mapping: undefined }])
     assert.equal(change(chosen)[0]?.field, 'matrix');

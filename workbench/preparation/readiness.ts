@@ -142,7 +142,7 @@ function skuPoints({ skus, spec2 }: ProductDraft['form'], strict: boolean): Poin
       [!hasPrice, `${field}.price`, '请填写SKU售价'],
       [hasPrice && !isPriced(price), `${field}.price`, '售价必须大于0且最多2位小数'],
       [!Number.isSafeInteger(stock) || stock < 0, `${field}.stock`, '库存必须是整数，不能小于 0'],
-      [strict && stock === 0, `${field}.stock`, '库存为0，不能上架；请填写库存，或删除这个SKU'],
+      [strict && stock === 0, `${field}.stock`, SKU_FAULTS.noStock],
       [strict && !image, `${field}.image`, '缺少SKU图片关联'],
     ];
   });

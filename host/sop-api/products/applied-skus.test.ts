@@ -81,7 +81,7 @@ test('what the listing builder’s page has done to SKUs with a source is named 
   const { read, fill, act, apply, confirm, pricing } = await openWithTable(t);
   const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
   await fill({ skus: [{ ...first, value2: '10个装' }, second, { ...emptySku('new'), value1: '礼盒' }] });
-  const faults = [/^S1：售卖规格与来源不一致/, /^第 3 个SKU“礼盒”：先绑定真实来源SKU/];
+  const faults = [/^S1：售卖规格与来源不一致/, /^SKU“礼盒”：先绑定真实来源SKU/];
   const found = (await read()).preparation.issues?.filter(({ field }) => field === 'pricing');
   assert.equal(found?.length, faults.length);
   for (const [index, fault] of faults.entries()) assert.match(found[index]?.message ?? '', fault);
@@ -93,7 +93,7 @@ test('what the listing builder’s page has done to SKUs with a source is named 
   // With another pricing rule, only the prices are in question.
   await fill({}, { pricing: { ...pricing, mode: 'cost_plus', fee: 1 } });
   await confirm();
-  await assert.rejects(act('sku_produce'), /仍有缺项：S1：售卖规格与来源不一致.*；第 3 个SKU“礼盒”：先绑定/);
+  await assert.rejects(act('sku_produce'), /仍有缺项：S1：售卖规格与来源不一致.*；SKU“礼盒”：先绑定/);
 });
 
 test('a SKU that is removed and comes back changes nothing in what was made from the product', async t => {

@@ -15,7 +15,9 @@ export function SuggestedInput({ label, placeholder, disabled, suggestions, type
   // The text that was typed since the list was opened, without a word that the input method hasn't finished.
   const [filter, setFilter] = useState('');
   const wanted = filter.toLowerCase();
-  const options = suggestions.filter(value => value.toLowerCase().includes(wanted));
+  const found = suggestions.filter(value => value.toLowerCase().includes(wanted));
+  // A list that offers only what was typed would cover the fields below.
+  const options = found.length === 1 && found[0] === filter ? [] : found;
 
   return (
     <AutoComplete

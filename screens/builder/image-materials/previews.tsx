@@ -1,7 +1,7 @@
 import { message } from 'antd';
 import { useCallback, useState } from 'react';
 import type { AssetCategory, Draft, DraftWithImages } from '../../../contract/drafts.ts';
-import { builderImageCategories } from '../../../contract/readiness/index.ts';
+import { builderImageCategories, usableImages } from '../../../contract/readiness/images.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
@@ -47,6 +47,8 @@ export function ImagePreviews({ item, editable, busy, change }: Props) {
     label,
     images: item.assets.filter(asset => asset.category === value),
   }));
+  const usable = usableImages(item);
+  const pictured = item.form.skus?.filter(({ image }) => usable.has(image)).length ?? 0;
   const changeInDialog = useFailureToasts(change);
   const shown = kinds.find(({ value }) => value === category);
   const add = (category: AssetCategory, by: ChangeImages) =>
@@ -88,8 +90,10 @@ export function ImagePreviews({ item, editable, busy, change }: Props) {
                 disabled={!editable}
                 onClick={() => add(value, change)}
               >
-                <KindName label={label} count={0} />
-                <span className="image-kind-advice">{GOOD_IMAGES[value]}</span>
+                <KindName label={label} count={value === 'sku' && pictured > 0 ? undefined : 0} />
+                <span className="image-kind-advice">
+                  {value === 'sku' && pictured > 0 ? `${pictured} 个SKU已选好图片。` : GOOD_IMAGES[value]}
+                </span>
               </button>
             )
           ),
@@ -125,10 +129,11 @@ export function ImagePreviews({ item, editable, busy, change }: Props) {
   );
 }
 
-function KindName({ label, count }: { label: string; count: number }) {
+/** Without images of their own kind, SKUs can show others. Then a count would seem wrong. */
+function KindName({ label, count }: { label: string; count: number | undefined }) {
   return (
     <span>
-      <strong>{label}</strong> {count} 张
+      <strong>{label}</strong> {count !== undefined && `${count} 张`}
     </span>
   );
 }

@@ -4,7 +4,6 @@ import { ConfigProvider, message } from 'antd';
 import { act, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { type DraftAsset, type DraftForm, type DraftSku, emptySku } from '../../../contract/drafts.ts';
-import { builderSkuIssues } from '../../../contract/readiness/index.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { type ChangeForm, patchedForm } from '../draft-editor/index.ts';
@@ -162,17 +161,12 @@ test('who begins with the button for a new row gets the empty one of a new listi
   assert.deepEqual([order().length, label()], [2, `规格一-${order()[1]}`]);
 });
 
-test('a row keeps the number of its hints when it moves to the top, and says which field is wrong', async () => {
+test('a row keeps its number when it moves to the top, and says which field is wrong', async () => {
   await show([sku('1', '红'), sku('2', '蓝'), sku('3', '绿', { price: 2.5 }), sku('4', '绿', { image: '' })]);
   const rows = () =>
     [...document.querySelectorAll('tbody tr')].map(row =>
       [...row.querySelectorAll('.sku-number, .sku-mark')].map(({ textContent }) => textContent).join(' '),
     );
-  const messages = builderSkuIssues(testDraft({ assets: ASSETS, form })).flatMap(({ issues }) => issues);
-  assert.deepEqual(
-    messages.map(({ message }) => message.slice(0, 5)),
-    ['第 3 个', '第 4 个'],
-  );
   assert.deepEqual(rows(), ['3 低于3元', '4 缺图', '1', '2']);
 
   const remove = async (id: string) => {
@@ -214,7 +208,7 @@ test('undoing an image for many SKUs keeps later edits', async () => {
   assert.deepEqual(values('price'), [70, 59.9, 59.9]);
 });
 
-test('specs get the first names of the store as soon as a SKU needs them, but never in place of a decision', async () => {
+test('specs get the first names of the store as soon as a SKU needs them, and lose their texts with them', async () => {
   const names = () => [form.spec1, form.spec2];
   const [none, small, large] = [sku('1', ''), sku('1', '小'), sku('2', '大')];
   const choose = async (label: string, name: string) => {
@@ -233,14 +227,19 @@ test('specs get the first names of the store as soon as a SKU needs them, but ne
   assert.deepEqual(names(), ['颜色', '尺码']);
 
   await choose('规格二名称', '不用');
-  assert.deepEqual(names(), ['颜色', '']);
-  // The same after a restart.
+  assert.deepEqual([...names(), values('value2')], ['颜色', '', ['']]);
+  await type('规格二-1', '厚');
+  await leave();
+  assert.deepEqual(names(), ['颜色', '尺码']);
+
   await act(async () => root.unmount());
   root = createRoot(document.getElementById('root') as HTMLElement);
   await show([small, large], { names: { spec1: '材质', spec2: '' } });
   assert.deepEqual(names(), ['材质', '']);
   assert.match(document.querySelector('.sku-first')?.textContent ?? '', /材质.*店铺没有/);
-  localStorage.clear();
+  // Several SKUs can't do without their first spec.
+  await choose('规格一名称', '不用');
+  assert.equal(form.spec1, '材质');
 
   // A program may still be at work on a listing that the seller only looks at.
   await show([small], { names: {} });

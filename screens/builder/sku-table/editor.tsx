@@ -72,7 +72,9 @@ export const SkuTableEditor = memo((props: Props) => {
   const isAtWork = item.preparation !== undefined && !planned;
   useUsualNames({ draft, form, names: offered.names, editable, isAtWork, fillIn });
   const rows = skuRows(item, form, planned !== undefined);
-  const { groups, area } = useRowGroups(item.id, rows);
+  // On all pages of a plan, its SKUs have the same order. Others begin with what is missing.
+  const ordered = item.preparation ? rows.map(row => ({ ...row, issues: '' })) : rows;
+  const { groups, area } = useRowGroups(item.id, ordered);
 
   const latest = useRef({ item, change, apply, pickImages, groups });
   useLayoutEffect(() => {
@@ -121,7 +123,7 @@ export const SkuTableEditor = memo((props: Props) => {
         item={item}
         rows={rows}
         groups={groups}
-        specs={{ draft, offered, change, spec1: form.spec1 ?? '', spec2: form.spec2 ?? '' }}
+        specs={{ form, offered, change, apply }}
         editable={editable}
         ownPrices={ownPrices}
         canPick={pickImages !== undefined}

@@ -10,7 +10,7 @@ import { type PlannedCells, plannedCells } from './plan-columns.ts';
 /** A SKU as its row shows it. */
 export interface SkuRow {
   id: string;
-  /** Its place in the draft. Hints name the SKU by this number, wherever its row is now. */
+  /** Its place in the draft, wherever its row is now. */
   number: number;
   value1: string;
   value2: string;

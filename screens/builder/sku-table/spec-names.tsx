@@ -1,13 +1,12 @@
 import { Select } from 'antd';
 import { useEffect, useRef } from 'react';
-import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
+import { categoryNames, type DraftForm, type DraftSku } from '../../../contract/drafts.ts';
 import { missingSpecNames } from '../../../contract/readiness/skus.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { same } from '../../kit/merge-changes.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import type { ChangeForm, FormPatch } from '../draft-editor/index.ts';
-import { isNameCleared, keepNameCleared, type SpecName } from './cleared-spec-names.ts';
 
 /** The names that a store offers for the specs, such as colour and size. Each category has its own. */
 export interface OfferedNames {
@@ -19,6 +18,10 @@ export interface OfferedNames {
   read(): void;
 }
 
+type SpecName = keyof typeof VALUES;
+
+/** Where the SKUs have their texts for a spec. */
+const VALUES = { spec1: 'value1', spec2: 'value2' } as const;
 const TITLES: Record<SpecName, string> = { spec1: '规格一', spec2: '规格二' };
 const NO_NAMES: readonly string[] = [];
 const READ_FAILED = '没能读到规格名称';
@@ -43,52 +46,58 @@ interface UsualNames {
   fillIn: ChangeForm;
 }
 
-/** Specs that the SKUs need get the store's first names, unless the seller has taken a name away. */
+/** Specs that the SKUs need get the store's first names. */
 export function useUsualNames({ draft, form, names, editable, isAtWork, fillIn }: UsualNames): void {
   const seen = useRef({ draft, form });
-  const missing = editable && names.length > 0 ? neededNames(draft, form).join() : '';
+  const missing = editable && names.length > 0 ? neededNames(form).join() : '';
   useEffect(() => {
     if (seen.current.draft !== draft) seen.current = { draft, form };
-    if (missing && (isAtWork || !same(form, seen.current.form)))
-      fillIn(form => usualNames(draft, form, names));
+    if (missing && (isAtWork || !same(form, seen.current.form))) fillIn(form => usualNames(form, names));
   }, [missing, draft, form, names, isAtWork, fillIn]);
 }
 
-function neededNames(draft: string, form: DraftForm): SpecName[] {
+function neededNames(form: DraftForm): SpecName[] {
   const missing = missingSpecNames(form);
-  return (Object.keys(TITLES) as SpecName[]).filter(
-    spec => missing.includes(`${TITLES[spec]}名称`) && !isNameCleared(draft, spec),
-  );
+  return (Object.keys(TITLES) as SpecName[]).filter(spec => missing.includes(`${TITLES[spec]}名称`));
 }
 
-function usualNames(draft: string, form: DraftForm, names: readonly string[]): Partial<DraftForm> {
+/** Gives up a spec, with the texts that the SKUs have for it: without its name, no store takes them. */
+function withoutSpec(spec: SpecName) {
+  return ({ skus = [] }: DraftForm): Partial<DraftForm> => ({
+    [spec]: '',
+    skus: skus.map((sku): DraftSku => ({ ...sku, [VALUES[spec]]: '' })),
+  });
+}
+
+function usualNames(form: DraftForm, names: readonly string[]): Partial<DraftForm> {
   const { spec1, spec2 } = form;
   const chosen: Partial<DraftForm> = {};
-  for (const spec of neededNames(draft, form))
+  for (const spec of neededNames(form))
     chosen[spec] = names.find(name => ![spec1, spec2, chosen.spec1].includes(name)) ?? '';
   return chosen;
 }
 
 interface ChoiceProps {
   spec: SpecName;
-  draft: string;
-  name: string;
+  form: DraftForm;
   offered: OfferedNames;
   editable: boolean;
   change: ChangeForm;
+  /** Changes many rows in a way that the seller can take back. */
+  apply: ChangeForm;
 }
 
 /** The name of a spec in the head of its column. The seller can choose another one there. */
-export function SpecNameChoice({ spec, draft, name, offered, editable, change }: ChoiceProps) {
+export function SpecNameChoice({ spec, form, offered, editable, change, apply }: ChoiceProps) {
+  const name = form[spec] ?? '';
   const { names, source, failure, reading, read } = offered;
   const caption = `${TITLES[spec]}名称`;
   const isOffered = !name || names.length === 0 || names.includes(name);
   const kept = name && !names.includes(name) ? [{ value: name, label: name, disabled: true }] : [];
   const nothing = names.length === 0 ? '请先选择目标店铺和类目' : '没有匹配类型';
-  const choose = (chosen: string) => {
-    keepNameCleared(draft, spec, chosen === '');
-    change({ [spec]: chosen } as FormPatch);
-  };
+  const isNeeded = neededNames({ ...form, ...withoutSpec(spec)(form) }).includes(spec);
+  const choose = (chosen: string) =>
+    chosen ? change({ [spec]: chosen } as FormPatch) : apply(withoutSpec(spec));
   return (
     <span className="sku-spec">
       {TITLES[spec]}
@@ -103,7 +112,7 @@ export function SpecNameChoice({ spec, draft, name, offered, editable, change }:
         options={[
           ...kept,
           ...names.map(value => ({ value, label: value })),
-          ...(name ? [{ value: '', label: '不用' }] : []),
+          ...(name && !isNeeded ? [{ value: '', label: '不用' }] : []),
         ]}
         loading={reading}
         notFoundContent={reading ? '正在读取…' : failure ? READ_FAILED : nothing}

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import type { DraftForm } from '../../../contract/drafts.ts';
 import { goSideways, TickAll } from '../../kit/sku-table/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import type { SkuTableItem } from './item.ts';
@@ -27,12 +28,10 @@ interface Props {
 }
 
 interface Specs {
-  /** The id of the draft. */
-  draft: string;
-  spec1: string;
-  spec2: string;
+  form: DraftForm;
   offered: OfferedNames;
   change: ChangeForm;
+  apply: ChangeForm;
 }
 
 /** A plain HTML table, because the kit's table is slow with a hundred rows of fields. */
@@ -98,7 +97,7 @@ export function SkuTable(props: Props) {
                     asset={item.assets.find(({ id, category }) => id === row.image && category !== 'unused')}
                     editable={editable}
                     ownPrices={props.ownPrices}
-                    hasSpec2={specs.spec2 !== ''}
+                    hasSpec2={Boolean(specs.form.spec2)}
                     hasImage={!photoOf}
                     canPick={props.canPick}
                     textsOnly={textsOnly}
@@ -121,8 +120,6 @@ interface SpecHeadProps extends Pick<Props, 'specs' | 'editable' | 'textsOnly'> 
 
 /** Who only reads the texts needs no choice, as long as there is a name. */
 function SpecHead({ spec, specs, editable, textsOnly }: SpecHeadProps) {
-  const name = specs[spec];
-  if (textsOnly && name) return name;
-  const { draft, offered, change } = specs;
-  return <SpecNameChoice {...{ spec, draft, name, offered, editable, change }} />;
+  const name = specs.form[spec];
+  return textsOnly && name ? name : <SpecNameChoice {...specs} {...{ spec, editable }} />;
 }

@@ -206,8 +206,8 @@ export function createStarts(board: StartBoard): Starts {
       // The polling has waited for the hand-off.
       if (!board.state().taskRows) void board.retryReads();
       const declined = last.do === 'ask' && last.agreed.do === 'approve';
-      // The listing replaces this page and the notice on it.
-      if (declined) void message.info(reason);
+      // The listing replaces this page and the notice on it. It can't be changed any more.
+      if (declined) void message.info(`${reason}要改资料，请点“复制为新商品”。`);
       if (declined || (state === 'blocked' && (await ask(stoppedStart(reason)))))
         await board.openDraft(handoff.item_id);
     }

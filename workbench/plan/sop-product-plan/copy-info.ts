@@ -27,6 +27,7 @@ export const SYSTEM_SOURCE = 'system_default';
 
 const RECOMMENDED_POINTS = 6;
 const FORBIDDEN_WORD = 'copy_advertising_blocker';
+const OUTDATED = '已确认事实或SKU发生变化，需重新生成文案';
 
 const LABELS: Record<RuleHit['field'], string> = {
   title: '平台标题',
@@ -131,8 +132,7 @@ function skillInfos(preparation: PreparationRecord, form: DraftForm): CopyInfo['
 
   function reasonFor<Skill extends CopySkill>(skill: Skill, entry: Partial<Entry<Skill>>): string {
     const adopted = entry.adopted as Adopted<Skill> | undefined;
-    if (entry.invalidated || (adopted && isOutdated(adopted, present)))
-      return '已确认事实或SKU发生变化，需重新生成文案';
+    if (entry.invalidated || (adopted && isOutdated(adopted, present))) return OUTDATED;
     if (!adopted) return '尚未采用文案';
     return FAULTS[skill](adopted, { factIds, form });
   }
@@ -162,6 +162,7 @@ function blockingItem(code: string, field: RuleHit['field'], reason: string): Bl
   const user_action =
     (code.endsWith('_missing') && `请先采用${name}`) ||
     (code === FORBIDDEN_WORD && `请先改掉${name}里的违禁词`) ||
+    (reason === OUTDATED && `商品有改动，请核对${name}`) ||
     `请补充或修改${name}`;
   return { code, section: 'copy', field, reason, user_action };
 }

@@ -72,6 +72,13 @@ const DROP_INPUT = {
   danger: true,
 };
 
+const GO_WITHOUT_TEMPLATE = {
+  title: '不用模板，去“商品填写”？',
+  content: '在那里选照片，填标题、规格和价格。这里的文字和照片不会带过去。',
+  okText: '去商品填写',
+  cancelText: '留在这里',
+};
+
 /** A creation that has failed may have left a product with a part of its content. */
 const DROP_TRIED = {
   ...DROP_INPUT,
@@ -362,8 +369,9 @@ export function createNewProduct(ask: Ask): NewProduct {
     readReference,
     downloadTemplate,
     async goWithoutTemplate(navigate) {
-      await close();
-      if (state().open) return;
+      const question = isTried ? DROP_TRIED : GO_WITHOUT_TEMPLATE;
+      if (state().busy === 'creating' || (hasUnsavedEdits() && !(await ask(question)))) return;
+      hide();
       // The page would show the listing that was open last.
       writeStored(SELECTED_DRAFT, null);
       await navigate('builder');

@@ -1,6 +1,6 @@
 import { skuLabel } from '../../../../contract/drafts.ts';
 import { isPrice, LOSS } from '../../../../contract/money.ts';
-import { isSoldAtLoss } from '../../../../contract/readiness/skus.ts';
+import { isSoldAtLoss, SKU_FAULTS } from '../../../../contract/readiness/skus.ts';
 import { BuilderAssetThumb } from '../../../builder/asset-thumb.tsx';
 import { currentCopyValue } from '../../completion.ts';
 import { picturesOfSkus } from '../../photos/product-photos.ts';
@@ -50,7 +50,14 @@ export function ListedSkus({ editor: { product, job } }: { editor: Editor }) {
                   )}
                   {isPrice(sku.price) ? Number(sku.price).toFixed(2) : <span data-missing>缺售价</span>}
                 </td>
-                <td>{sku.stock}</td>
+                <td>
+                  {sku.stock === 0 && (
+                    <span data-missing title={SKU_FAULTS.noStock}>
+                      没有货{' '}
+                    </span>
+                  )}
+                  {sku.stock}
+                </td>
               </tr>
             );
           })}
