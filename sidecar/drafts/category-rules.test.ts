@@ -148,11 +148,19 @@ test('attributes are filled in from facts of the same name, with values that the
     ['材质', '玻璃', 'f1'],
     ['产地', '江苏', 'f2'],
   ]);
-  assert.deepEqual(await fill({ 材质: '不锈钢杆、PP拖板' }), [['材质', '金属', 'f0']]);
-  assert.deepEqual(await fill({ 材质: '雪纺' }), [['材质', '布艺', 'f0']]);
-  assert.deepEqual(await fill({ 材质: '搪瓷（里面是铁）' }), [['材质', '金属', 'f0']]);
-  assert.deepEqual(await fill({ 材质: '钢化玻璃' }), [['材质', '玻璃', 'f0']]);
-  assert.deepEqual(await fill({ 材质: '月光石' }), [['材质', '其他', 'f0']]);
-  // The last word says what it is: a cloth with a coat of titanium.
-  assert.deepEqual(await fill({ 材质: '钛银布+镀银布' }), [['材质', '布艺', 'f0']]);
+  const kinds: [material: string, option: string][] = [
+    ['不锈钢杆、PP拖板', '金属'],
+    ['雪纺', '布艺'],
+    ['搪瓷（里面是铁）', '金属'],
+    ['钢化玻璃', '玻璃'],
+    ['聚丙烯', '塑料'],
+    // The last word says what it is: a cloth with a coat of titanium.
+    ['钛银布+镀银布', '布艺'],
+    ['竹纤维', '布艺'],
+    ['原生木浆', '纸质'],
+    ['玻璃纤维', '其他'],
+    ['月光石', '其他'],
+  ];
+  for (const [material, option] of kinds)
+    assert.deepEqual(await fill({ 材质: material }), [['材质', option, 'f0']]);
 });
