@@ -105,7 +105,7 @@ function valueIssues(definition: AttributeDefinition, value: string, { sources }
   const { name, options } = definition;
   if (!takesOnlyOptions(definition) || options.includes(value)) return [];
   const choice = `可选：${options.join('、')}；来源：${sources.join('、')}`;
-  return [issue('预警', `属性不在平台选项中：${name}是“${value}”，${choice}`, name)];
+  return [issue('预警', `属性不在平台选项中：${name} 当前值：${value}，${choice}`, name)];
 }
 
 /** Whether any other value is refused. */

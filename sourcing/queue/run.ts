@@ -273,7 +273,7 @@ async function otherPlan(
         title: '这款货源已有商品方案',
         message: isGenerated(plan)
           ? `这款已有商品方案“${name}”。${difference}再生成一个，可能再次产生模型费用。`
-          : `这款已有方案“${name}”，但没有生成完。${difference}可以打开它继续，也可以另外新建。`,
+          : `这款已有失败方案《${name}》。${difference}可以打开它继续，也可以另外新建。`,
         buttons: ['使用已有方案', '仍然新建'],
       });
       if (answer === undefined) throw new Interrupted();

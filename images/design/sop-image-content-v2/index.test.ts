@@ -162,7 +162,7 @@ test('an image is refused as soon as the product no longer supports it', () => {
     [
       'the photo of the SKU is gone',
       data => (data.sources = data.sources.filter(({ id }) => id !== 'of-sku')),
-      /这个SKU的照片/,
+      /未绑定同规格真实主体/,
     ],
     ['a further SKU', data => data.skus.push(sku('6')), /图片数量/],
   ];

@@ -30,7 +30,7 @@ export function checkSkuImage(image: ImageSlot, sources: PlanningSource[], style
     canonicalJson([image.style_ref_ids, references]) !== canonicalJson([styles, styles]) ||
     (photos.length !== 1 && !image.needs_input)
   )
-    throw refuse(`SKU图“${image.copy}”没有照着${SKU_PHOTO}，请重新选择`);
+    throw refuse(`SKU图片参考图未绑定同规格真实主体及SKU分域：“${image.copy}”`);
 }
 
 /** The photos that show the SKU of this image. */

@@ -14,7 +14,7 @@ export function CleanupNotice() {
       type="warning"
       showIcon
       closable={{ onClose: ({ currentTarget }) => changeAround(currentTarget, table.closeCleanup) }}
-      title={`软件中断过，更新了 ${cleanup.count} 条任务的状态`}
+      title={`软件中断过，更新了 ${cleanup.count} 个旧任务状态`}
       description={
         <details>
           <summary>查看</summary>
