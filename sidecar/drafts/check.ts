@@ -20,11 +20,11 @@ export function checkDraft(request: DraftCheckRequest, sidecar: Sidecar): DraftC
   const { records } = sidecar;
   const draft = fillCodes(findDraft(records, requiredText(request, 'id')), records);
   // A creation that stopped half-way may continue on a later day: the publish date can't be changed any more.
-  const ignorePastDate = draft.state !== 'editing';
+  const isCreated = draft.state !== 'editing';
   const stores = targetStores(draft.form);
   // Without a store, the rest of the draft is checked all the same.
   const checked = stores.length > 0 ? stores : [undefined];
-  const faults = checked.map(store => faultsOf(draft, sidecar, { store, ignorePastDate }));
+  const faults = checked.map(store => faultsOf(draft, sidecar, { store, isCreated }));
   const { errors, duplicateCodes, lowPrices } = findingsOf(faults);
   const { approve_duplicates, approve_low_prices } = request;
   const warnings = [...(approve_duplicates ? [] : duplicateCodes), ...(approve_low_prices ? [] : lowPrices)];

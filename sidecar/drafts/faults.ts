@@ -44,22 +44,22 @@ export interface Fault extends ReviewItem {
 export interface Scope {
   /** The draft is checked with this store's values and rules. */
   store: string | undefined;
-  /** A task may also run after its publish date. */
-  ignorePastDate?: boolean;
+  /** The product has its record. Neither a day that is over by now nor a SKU without stock can be changed any more. */
+  isCreated?: boolean;
 }
 
 export function faultsOf(
   draft: Pick<Draft, 'form' | 'assets'>,
   sidecar: Sidecar,
-  { store: id, ignorePastDate }: Scope,
+  { store: id, isCreated = false }: Scope,
 ): Fault[] {
   const store = id ? readStore(sidecar.records, id) : undefined;
-  const earliest = ignorePastDate ? '' : localDay(now(sidecar));
+  const earliest = isCreated ? '' : localDay(now(sidecar));
   return [
     ...storeFaults(id, store),
     ...productFaults(draft, earliest, sidecar),
     ...attributeFaults(draft.form, store),
-    ...skuFaults(draft, store),
+    ...skuFaults(draft, store, isCreated),
     ...sharedCodes(draft.form),
   ];
 }
@@ -157,7 +157,11 @@ function attributeFaults({ attributes = [] }: DraftForm, store: Store | undefine
     }));
 }
 
-function skuFaults({ form, assets }: Pick<Draft, 'form' | 'assets'>, store: Store | undefined): Fault[] {
+function skuFaults(
+  { form, assets }: Pick<Draft, 'form' | 'assets'>,
+  store: Store | undefined,
+  isCreated: boolean,
+): Fault[] {
   const { skus = [] } = form;
   const images = usableImages({ assets });
   const sameValues = Map.groupBy(skus, valuesKey);
@@ -185,7 +189,7 @@ function skuFaults({ form, assets }: Pick<Draft, 'form' | 'assets'>, store: Stor
     if (!Number.isSafeInteger(stock) || stock < 0)
       faults.push(error('SKU库存', '库存必须是整数，不能小于 0', '填写库存', place(own?.stock)));
     // A single store may have none left.
-    if (stock === 0 && own?.stock === undefined)
+    if (stock === 0 && own?.stock !== 0 && !isCreated)
       faults.push(error('SKU库存', SKU_FAULTS.noStock, '补库存或移除', name));
     if (!images.has(sku.image)) faults.push(error('SKU图片', SKU_FAULTS.image, '选择或上传图片', name));
     return faults;

@@ -35,5 +35,5 @@ export function listingFindings(
   stores: readonly string[],
   sidecar: Sidecar,
 ): Findings {
-  return findingsOf(stores.map(store => faultsOf(listing, sidecar, { store, ignorePastDate: true })));
+  return findingsOf(stores.map(store => faultsOf(listing, sidecar, { store, isCreated: true })));
 }

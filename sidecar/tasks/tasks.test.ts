@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { Draft } from '../../contract/drafts.ts';
+import type { Draft, DraftSku } from '../../contract/drafts.ts';
 import { MARKED_CANCELLED, MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import { openRecords } from '../database.ts';
 import { attributeFields } from '../drafts/attributes.ts';
@@ -182,6 +182,13 @@ test('a run of an incomplete listing fails, and its product stays known after it
     publication?.failed_in,
     ['ST01', 'ST02'].map(store => ({ store, reason })),
   );
+});
+
+test('a product that was created while one of its SKUs had no stock can still be published', async t => {
+  const [sku] = DRAFT.form.skus ?? [];
+  const soldOut = { ...sku, id: 's2', code: 'A2', value1: '黑色', stock: 0 } as DraftSku;
+  const { invoke } = await withTasks(t, 1, { skus: [sku as DraftSku, soldOut] });
+  assert.deepEqual((await invoke('tasks.validate', SELECTION)).validated, KEYS);
 });
 
 test('a store asks for a login, refuses a product, or never answers', async t => {
