@@ -293,7 +293,7 @@ test('an answer without its costs is used, and a photo that has changed since st
   const before = paid();
   writeFileSync(join(root, 'photo.png'), 'another photo');
   set = await run();
-  assert.match(set.error ?? '', /^实物照片已变化，没有扣费/);
+  assert.match(set.error ?? '', /^实物照片已变化，这次没有扣费/);
   assert.equal(paid(), before);
 });
 

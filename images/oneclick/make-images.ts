@@ -227,6 +227,6 @@ export async function primaryPhoto(input: OneclickInput, root: string): Promise<
   const photo = primaryOf(input);
   if (!photo) throw fail('缺少已确认实物主照片');
   if ((await currentDigest(join(root, photo.path))) !== photo.sha256)
-    throw fail('实物照片已变化，没有扣费。请到“基础资料”，用“添加照片”重新添加这张照片');
+    throw fail('实物照片已变化，这次没有扣费。请到“基础资料”，用“添加照片”重新添加这张照片');
   return photo;
 }
