@@ -1,4 +1,5 @@
 import type { DraftCheck } from '../drafts.ts';
+import { withoutQuotes } from '../phrases.ts';
 import { textsOf } from './draft-parts.ts';
 import type { CheckIssue, IssueKind, IssueTarget } from './index.ts';
 import { type Judgement, judgedBy } from './judgement.ts';
@@ -9,10 +10,11 @@ export interface LastCheck {
   checkCurrent?: boolean;
 }
 
-/** The check answers with sentences. Their words tell which section they are about. The first match counts. */
+/**
+ * The check answers with sentences. Their words tell which section they are about, but not what they quote: a SKU can be called
+ * “日期章”. The first match counts.
+ */
 const TARGET_WORDS: [words: RegExp, target: IssueTarget][] = [
-  // It also names the stores that require the attribute.
-  [/^属性“/, 'category'],
   [/店铺|日期|运费|发货/, 'target'],
   [/SKU|规格|价格|库存|编码/i, 'sku'],
   [/资质/, 'qualification'],
@@ -56,14 +58,14 @@ export function warningHints(check: DraftCheck): CheckIssue[] {
 
 function judgedErrors(errors: string[]): Judgement {
   const hints = errors.map(message => {
-    const kind = KIND_WORDS.find(([words]) => words.test(message))?.[1] ?? '缺失';
+    const kind = KIND_WORDS.find(([words]) => words.test(withoutQuotes(message)))?.[1] ?? '缺失';
     return { kind, target: targetOf(message), message };
   });
   return { status: 'blocked', issues: errors, hints };
 }
 
 function targetOf(text: string): IssueTarget {
-  return TARGET_WORDS.find(([words]) => words.test(text))?.[1] ?? 'formal';
+  return TARGET_WORDS.find(([words]) => words.test(withoutQuotes(text)))?.[1] ?? 'formal';
 }
 
 function oneIssue(kind: IssueKind, message: string): Judgement {

@@ -222,6 +222,7 @@ test('what the check answers is shown once, and leads to the place that it speak
   const errors = [
     '商品标题：没有填写',
     'SKU编码重复',
+    'SKU“日期章”在“暖屿店铺”：没有填写价格',
     '店铺“暖屿”的价格需要确认',
     '资质“质检报告”：没有图片',
     '属性“材质”：必填',
@@ -235,6 +236,7 @@ test('what the check answers is shown once, and leads to the place that it speak
     [
       '缺失 basic',
       '冲突 sku',
+      '缺失 sku',
       '预警 target',
       '缺失 qualification',
       '缺失 category',
