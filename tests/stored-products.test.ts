@@ -95,7 +95,7 @@ async function readDraft(builder_id: string): Promise<Payload> {
 }
 
 /** Sentences for the seller, which get better words. What they are about stands beside them. */
-const SENTENCE = /\/(?:reason|user_action|blocking_items\/\d+)$/;
+const SENTENCE = /\/(?:reason|user_action|blocking_items\/\d+|issues\/\d+\/message)$/;
 
 /** Where two answers differ. Whole ones would be megabytes of output. */
 function differences(before: unknown, now: unknown, place = ''): string[] {
