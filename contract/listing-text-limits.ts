@@ -20,7 +20,7 @@ export function withoutEmoji(text: string): string {
 
 /** A value of a SKU as the seller typed or pasted it. Removes spaces around it, which nobody sees. */
 export function typedSpecValue(text: string): string {
-  return listingText(text.trim(), '规格值', LONGEST_SPEC_VALUE);
+  return listingText(text.trim(), '规格文字', LONGEST_SPEC_VALUE);
 }
 
 /** A pasted title can have signs that nobody sees. With them, one that looks too short would count as long enough. */

@@ -58,6 +58,9 @@ export const SPECS_KEPT = '去掉【】后会有重复的规格，已保留原�
 /** The page of an offer hasn't told its SKUs, or not all of them. The seller can't fill them in. */
 export const UNREAD_SKUS = { all: '未读到 SKU', some: 'SKU没有读全，请跳过这款，重新采集或换一款' } as const;
 
+/** What to do when files of the program are missing or were changed. It has no installer. */
+export const UNPACK_AGAIN = '请关闭软件，把压缩包重新解压到原来的位置，再打开';
+
 /** An offer has too many SKUs for a plan. */
 export function excessSkus(active: number, most: number): string {
   return `当前保留 ${active} 个 SKU，需移出 ${active - most} 个后才能生成方案`;

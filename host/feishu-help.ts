@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { UNPACK_AGAIN } from '../contract/phrases.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import { refuse } from '../platform/refusal.ts';
 import { waitAtMost } from '../platform/wait.ts';
@@ -18,7 +19,7 @@ export async function openFeishuHelp(
   { program, resources, packaged }: Paths,
 ): Promise<{ opened: true; mode: 'system' | 'window' }> {
   const path = packaged ? join(resources, 'help', DOCUMENT) : join(program, 'docs', DOCUMENT);
-  if (!existsSync(path)) throw refuse('找不到飞书连接说明。请把软件的压缩包重新解压到原来的位置');
+  if (!existsSync(path)) throw refuse(`找不到飞书连接说明。${UNPACK_AGAIN}`);
   const openWindow = () =>
     desktop.openDocumentWindow({ title: '飞书连接说明', path, width: 1000, height: 800 });
 

@@ -1,5 +1,6 @@
 import type { Matrix3x3, Sharp } from 'sharp';
 import { IMAGE_FORMATS, imageFormat } from '../contract/image-formats.ts';
+import { UNPACK_AGAIN } from '../contract/phrases.ts';
 import { bitmapSize, decodeBitmap, type RawPicture } from './bitmap.ts';
 import { readLimited } from './files.ts';
 import { refuse } from './refusal.ts';
@@ -89,7 +90,7 @@ async function loadSharp(): Promise<SharpLibrary> {
     return (await import('sharp')).default;
   } catch (cause) {
     console.error(cause);
-    throw refuse('图片组件无法加载，可能被安全软件删除。请关闭软件，把压缩包重新解压到原来的位置，再打开');
+    throw refuse(`图片组件无法加载，可能被安全软件删除。${UNPACK_AGAIN}`);
   }
 }
 

@@ -53,7 +53,8 @@ async function upgradeTemplate(
   const { records, script } = sidecar;
   requireConnection(records);
   const { tables } = await currentTemplate(sidecar);
-  if (fingerprint !== writtenDigest(tables)) throw refuse('模板结构已变化，请重新检查', 'template_changed');
+  if (fingerprint !== writtenDigest(tables))
+    throw refuse('飞书表格刚才有变化，请重新检查', 'template_changed');
 
   const applied = missingFields(tables).map(({ table, field }) => ({ table, field, status: '已新增' }));
   const backup_path = await backUp({ tables, applied }, sidecar);

@@ -82,7 +82,7 @@ function verifyLogin(request: LoginRequest, sidecar: Sidecar): LoginReceipt {
         return receipt(store, attempt);
       const unchanged = request.platform_id === store.logged_in?.platform_id;
       if (attempt.status !== 'identity_unbound' || request.confirmed !== true || !unchanged)
-        throw refuse('登录店铺已变化，请重新核验', 'identity_changed');
+        throw refuse('登录的店铺刚才变了，请重新核验', 'identity_changed');
       return moveTo('verified', attempt.id, { ...store, platform_identity: store.logged_in }, sidecar);
     }
     default:

@@ -71,7 +71,7 @@ test('an upgrade of older tables is refused once they have changed', async t => 
   assert.deepEqual([after.current, after.actions, after.last_run?.applied.length], [true, [], 2]);
   assert.ok(readFileSync(String(after.backup_path)).length > 0);
   await assert.rejects(sidecar.invoke('template.upgrade', before), {
-    message: '模板结构已变化，请重新检查',
+    message: '飞书表格刚才有变化，请重新检查',
   });
   assert.deepEqual(await sidecar.invoke('template.check'), after);
 });

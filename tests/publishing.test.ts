@@ -60,7 +60,7 @@ test('photos and a pasted table become a listing, which is published once in eve
   const rows = Array.from({ length: 101 }, (_, index) => `白色${index}\t\t19.9`);
   await fill('[aria-label=批量SKU内容]', rows.join('\n'));
   await button('添加SKU').click();
-  await says('最多100个SKU');
+  await says('最多 100 个SKU');
   await fill('[aria-label=批量SKU内容]', '白色\t\t29.9\r\n黑色\t\t2.5');
   await button('添加SKU').click();
   for (const field of await page.$$('[data-sku-id][data-column=SKU编码]')) {

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
+import { UNPACK_AGAIN } from '../../contract/phrases.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -17,7 +18,7 @@ export async function downloadTemplate(
   if (format !== 'xlsx') throw refuse('商品资料模板仅支持Excel（.xlsx）', 400);
   const places = [join(resources, 'templates', TEMPLATE), join(root, 'templates', TEMPLATE)];
   const template = places.find(place => existsSync(place));
-  if (!template) throw refuse('找不到商品资料模板，请重新安装软件', 404);
+  if (!template) throw refuse(`找不到商品资料模板。${UNPACK_AGAIN}`, 404);
 
   const path = await desktop.chooseSaveTarget({
     title: '保存商品资料模板',

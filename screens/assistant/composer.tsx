@@ -38,7 +38,7 @@ export function Composer({ field }: { field: RefObject<HTMLTextAreaElement | nul
           发送
         </ActionButton>
       </div>
-      <p className="hint">按回车发送，Shift + 回车换行。涉及写入时，会先列出内容等你确认。</p>
+      <p className="hint">按回车发送，Shift + 回车换行。要写入的内容，会先列出来等你确认。</p>
     </div>
   );
 

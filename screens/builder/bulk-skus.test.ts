@@ -36,8 +36,8 @@ const REFUSED: readonly [fault: string, line: string, message: RegExp][] = [
   ['a price of 0', '红色\tL\t0', /^第 3 行：价格必须大于0$/],
   ['a power of ten', '红色\tL\t1e3', /^第 3 行：.*1e3/],
   ['a comma in the wrong place', '红色\tL\t1,29', /^第 3 行：.*1,29/],
-  ['31 characters', `${'红'.repeat(31)}\tL\t10`, /^第 3 行：规格值最多 30 个字/],
-  ['an emoji', '红色\tL🎁\t10', /^第 3 行：规格值不能包含表情符号$/],
+  ['31 characters', `${'红'.repeat(31)}\tL\t10`, /^第 3 行：规格文字最多 30 个字/],
+  ['an emoji', '红色\tL🎁\t10', /^第 3 行：规格文字不能包含表情符号$/],
 ];
 
 for (const [fault, line, message] of REFUSED) {
@@ -56,7 +56,7 @@ test('only an empty row is replaced, and more than 100 rows are refused', () => 
   assert.equal(withAddedSkus(draft({ skus: checked }), added).length, 100);
   for (const said of [{ value1: '绿色' }, { code: 'A-1' }, { price: 9 }, { image: 'asset' }]) {
     const skus = [{ ...emptySku('new'), ...said }];
-    assert.throws(() => withAddedSkus(draft({ skus }), added), { message: '最多100个SKU' });
+    assert.throws(() => withAddedSkus(draft({ skus }), added), { message: '最多 100 个SKU' });
     assert.equal(withAddedSkus(draft({ skus }), added.slice(1))[0], skus[0]);
   }
 });

@@ -37,7 +37,7 @@ function skuFromLine(line: string): DraftSku {
   const [value1, value2, price] = cells;
   if (value1 === undefined || value2 === undefined || price === undefined || cells.length > 3)
     throw new Error(
-      `需要 3 列（规格值一、规格值二、价格），这里有 ${cells.length} 列${cells.length === 2 ? '。只有一种规格时，中间加一个空列' : ''}`,
+      `需要 3 列（规格一、规格二、价格），这里有 ${cells.length} 列${cells.length === 2 ? '。只有一种规格时，中间加一个空列' : ''}`,
     );
   return {
     ...emptySku(crypto.randomUUID()),
@@ -50,7 +50,7 @@ function skuFromLine(line: string): DraftSku {
 /** The SKUs of a draft and the new ones. The single empty SKU of a new draft is replaced. */
 export function withAddedSkus(draft: Pick<Draft, 'code' | 'form'>, added: DraftSku[]): DraftSku[] {
   const kept = isWithoutSkus(draft) ? [] : (draft.form.skus ?? []);
-  if (kept.length + added.length > MOST_SKUS) throw new Error(`最多${MOST_SKUS}个SKU`);
+  if (kept.length + added.length > MOST_SKUS) throw new Error(`最多 ${MOST_SKUS} 个SKU`);
   return [...kept, ...added];
 }
 

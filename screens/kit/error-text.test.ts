@@ -17,7 +17,7 @@ test('a failure text becomes what the user can act on', () => {
     ["Error invoking remote method 'sidecar:invoke': Error: timed out", TIMEOUT],
     ['Error: 商品正在处理中，请稍后再试', '商品正在处理中，请稍后再试'],
     ['skus[2].price must be positive', '第3条SKU的售价 must be positive'],
-    ['skus.0.value1: 不能为空；value2 重复', '第1条SKU的规格值一: 不能为空；规格值二 重复'],
+    ['skus.0.value1: 不能为空；value2 重复', '第1条SKU的规格一: 不能为空；规格二 重复'],
     ['my_value1: 保持原样', 'my_value1: 保持原样'],
     ['request to x failed, ECONNRESET', /网络/],
     ['Something broke, token=abc', /^操作没有完成/],

@@ -44,7 +44,7 @@ export const PAGE_DESCRIPTIONS: Record<PageKey, string> = {
   'plan-copy': '查看当前商品方案的文案状态',
   'plan-images': '规划、制作并验收主图、详情图与SKU图',
   'plan-check': '逐项核对方案，采用后进入商品填写',
-  'image-prompt': '把商品资料整理成可直接使用的图片提示词',
+  'image-prompt': '把商品资料写成做图的指令，连同照片交给设计师',
   commander: '说出要做的事，由助手规划并执行',
   home: '查看运行概况与执行进度，掌握店铺上架状态',
   stores: '管理店铺分组，核验各店铺的登录',

@@ -23,7 +23,7 @@ export const LISTING_FIELDS = { name: '商品名称', brand: '品牌', descripti
 
 /** The rows that the sheet of the product has from the start, with their hints. */
 export const PRODUCT_FIELDS = {
-  [LISTING_FIELDS.name]: '顾客搜索时会用的名称，例如：玻璃保鲜盒',
+  [LISTING_FIELDS.name]: '买家搜索时会用的名称，例如：玻璃保鲜盒',
   [LISTING_FIELDS.brand]: '没有品牌就留空',
   [LISTING_FIELDS.description]: '几句话介绍商品',
   材质: '',
@@ -31,7 +31,7 @@ export const PRODUCT_FIELDS = {
   适用场景: '例如：冰箱收纳、上班带饭',
   适用人群: '',
   使用步骤: '',
-  包装清单: '顾客收到的全部物品',
+  包装清单: '买家收到的全部物品',
 };
 
 export const SKU_COLUMNS = {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
+import { UNPACK_AGAIN } from '../../../contract/phrases.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { readIfPresent } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -18,9 +19,9 @@ const DETAIL_PLACE = '【详情图】\n';
 
 export async function readTemplate(resources: string, kind: TemplateKind): Promise<string> {
   const bytes = await readIfPresent(join(resources, 'image-prompts', `${kind}.txt`));
-  if (!bytes) throw refuse('软件缺少图片制作要求的模板，请重新安装软件，或更新到最新版本');
+  if (!bytes) throw refuse(`软件缺少图片制作要求的模板。${UNPACK_AGAIN}`);
   if (bytesDigest(bytes) !== hashes[kind])
-    throw refuse('图片制作要求的模板被改动过，不能使用。请重新安装软件，或更新到最新版本');
+    throw refuse(`图片制作要求的模板被改动过，不能使用。${UNPACK_AGAIN}`);
   return bytes.toString();
 }
 

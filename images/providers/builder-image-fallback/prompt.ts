@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
 import { withoutForbidden } from '../../../contract/forbidden-words.ts';
 import { isRecord } from '../../../contract/payload.ts';
+import { UNPACK_AGAIN } from '../../../contract/phrases.ts';
 import { rowsOf, trimmed } from '../../../contract/readiness/draft-parts.ts';
 import type { ImageScene, PatternKind } from '../../../contract/single-image.ts';
 import { readJson } from '../../../platform/files.ts';
@@ -37,7 +38,7 @@ const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 export async function readTemplates(resources: string): Promise<Templates> {
   const templates = await readJson(join(resources, 'builder-image-templates.json'), { limit: LARGEST });
   if (isRecord(templates) && isRecord(templates.scenes)) return templates as object as Templates;
-  throw refuse('软件缺少制作图片的模板，请重新安装软件');
+  throw refuse(`软件缺少制作图片的模板。${UNPACK_AGAIN}`);
 }
 
 /** What an image model is told to make of a listing's main image. */

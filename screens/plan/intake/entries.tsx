@@ -30,7 +30,7 @@ export function Entries({ intake, state, isLocked, navigate }: EntriesProps & { 
   const ofImages = imageStartFold({ intake, state, isLocked });
   return (
     <div className="intake-entries" data-empty={isEmpty}>
-      {isEmpty && <p>把填好的模板和商品照片一起拖到这里，或者点任一按钮一起选择：</p>}
+      {isEmpty && <p>把填好的模板和商品照片一起拖到这里，也可以点下面任意一个按钮，一起选择：</p>}
       <section className="intake-part" aria-label="商品资料">
         {!isEmpty && <NameField intake={intake} state={state} isLocked={isLocked} />}
         <TemplateField intake={intake} state={state} disabled={disabled} navigate={navigate} />

@@ -19,7 +19,7 @@ interface Props {
   navigate: Navigate;
 }
 
-const EMPTY_CELLS = '库存留空使用5000，填写0则保留0；未知价格和规格可留空。库存是 0的规格不能上架。';
+const EMPTY_CELLS = '库存留空使用5000，填写0则保留0；未知价格和规格可留空。库存是 0 的规格不能上架。';
 
 /** The table with what the product is. The seller gets it here, fills it in, and brings it back. */
 export function TemplateField({ intake, state, disabled, navigate }: Props) {

@@ -142,5 +142,5 @@ test('a secure input waits until the connection works, and ends for whoever it w
   await click('取消输入');
   assert.equal(notice(), null);
   await act(async () => checks[2]?.resolve({}));
-  assert.deepEqual(answers, [{ token: 'c', error: '用户取消了安全输入' }]);
+  assert.deepEqual(answers, [{ token: 'c', error: '你取消了安全输入' }]);
 });

@@ -40,7 +40,7 @@ export function CommanderUiBridge({ navigate }: { navigate: Navigate }) {
             taskId={awaited.task_id}
             checking={checking}
             finish={() => void finish(awaited)}
-            cancel={() => cancel(awaited, '用户取消了安全输入')}
+            cancel={() => cancel(awaited, '你取消了安全输入')}
             drop={() => cancel(awaited, '任务已经停止，不再等待安全输入')}
           />
         </Suspense>

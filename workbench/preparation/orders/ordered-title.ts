@@ -28,7 +28,7 @@ export interface ProposedTitles {
 export const proposeTitles: Action<AnswerTo<'titles'>> = async (services, id, body) => {
   const { order, question } = await takeTurn(services, id, body, claimTitle, 'current');
   const { id: request_id, state, candidates } = order;
-  if (state === 'completed') return { titles: [], notice: '标题已经完成，无需重新生成' };
+  if (state === 'completed') return { titles: [], notice: '标题已经写好，不用再生成' };
   // The seller has changed the title that was chosen. The proposals are still good.
   if (state === 'pending' && candidates) return { ...candidates, request_id };
   return askForTitles(services, order, question);

@@ -37,7 +37,7 @@ function decimal(value: unknown, label: string): Decimal {
   const text = String(value ?? '');
   const [number, whole = '', fraction = ''] = /^(\d+)(?:\.(\d{1,6}))?$/.exec(text) ?? [];
   if (number === undefined)
-    throw refuse(text ? `${label}“${text}”有误，请用半角数字填写，最多六位小数` : `${label}缺失`);
+    throw refuse(text ? `${label}“${text}”有误，请用英文输入法填写数字，最多六位小数` : `${label}缺失`);
   return { n: BigInt(whole + fraction), d: 10n ** BigInt(fraction.length) };
 }
 

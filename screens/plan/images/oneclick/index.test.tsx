@@ -101,7 +101,7 @@ test('the seller reads how far the images are and what they cost, and has one ne
         recovery_check: unclear,
         unclear_cny: 0.38,
       },
-      /另有 0.38 元不明.*重发请求/,
+      /另有 0.38 元可能已扣.*重发请求/,
       '确认并放进商品',
     ],
     [
@@ -129,7 +129,7 @@ test('the seller reads how far the images are and what they cost, and has one ne
     ],
     [
       { ...SET, status: '已完成', unclear_cny: 0.38 },
-      /已完成1 张已放进商品 · 共花 0.00 元 · 另有 0.38 元不明/,
+      /已完成1 张已放进商品 · 共花 0.00 元 · 另有 0.38 元可能已扣/,
       '',
       '查看图片',
     ],

@@ -118,7 +118,7 @@ function factsOf({ state, set, editor }: SetProps, standing: Standing, isSimulat
   const { working, begun_at, spent_cny, unclear_cny, slots } = set;
   const paid = isSimulated ? '模拟花费' : standing === 'accepted' ? '共花' : '已花';
   const spent = `${paid} ${yuanText(spent_cny)}`;
-  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
+  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}可能已扣`;
   const duration = (from: number) => (
     <Fragment key="duration">
       已用 <Duration since={from} />
@@ -133,7 +133,7 @@ function factsOf({ state, set, editor }: SetProps, standing: Standing, isSimulat
       return [
         `已识别 ${images.filter(({ error }) => !error).length} 张照片`,
         cost > 0 && `花费 ${yuanText(cost)}`,
-        billing?.cost_cny_unknown && '另有费用不明',
+        billing?.cost_cny_unknown && '另有费用未知',
       ];
     }
     case 'planning':

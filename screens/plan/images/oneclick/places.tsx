@@ -156,7 +156,7 @@ interface FaultProps {
 }
 
 function Fault({ slot, set, hasButton }: FaultProps) {
-  if (slot.check_unclear) return <small className="oneclick-warning">检查结果不明</small>;
+  if (slot.check_unclear) return <small className="oneclick-warning">检查结果未知</small>;
   if (!isFinished(slot) || isAccepted(set)) return null;
   // The seller checks a sample themselves.
   if (slot.state === 'checking' && !set.working && !awaitsSample(set))
