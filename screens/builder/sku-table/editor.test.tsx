@@ -5,6 +5,7 @@ import { act, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { type DraftAsset, type DraftForm, type DraftSku, emptySku } from '../../../contract/drafts.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
+import { ActionModal } from '../../kit/actions/index.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { type ChangeForm, patchedForm } from '../draft-editor/index.ts';
 import { SkuTableEditor } from './editor.tsx';
@@ -208,7 +209,7 @@ test('undoing an image for many SKUs keeps later edits', async () => {
   assert.deepEqual(values('price'), [70, 59.9, 59.9]);
 });
 
-test('specs get the first names of the store as soon as a SKU needs them, and lose their texts with them', async () => {
+test('specs get the first names of the store as soon as a SKU needs them, and lose their texts with them', async t => {
   const names = () => [form.spec1, form.spec2];
   const [none, small, large] = [sku('1', ''), sku('1', '小'), sku('2', '大')];
   const choose = async (label: string, name: string) => {
@@ -226,7 +227,11 @@ test('specs get the first names of the store as soon as a SKU needs them, and lo
   await leave();
   assert.deepEqual(names(), ['颜色', '尺码']);
 
+  // Here, nothing brings the texts back.
+  const questions = t.mock.method(ActionModal, 'confirm', () => undefined).mock;
   await choose('规格二名称', '不用');
+  assert.deepEqual([...names(), values('value2')], ['颜色', '尺码', ['薄']]);
+  await act(async () => questions.calls[0]?.arguments[0]?.onOk?.());
   assert.deepEqual([...names(), values('value2')], ['颜色', '', ['']]);
   await type('规格二-1', '厚');
   await leave();

@@ -123,7 +123,7 @@ export const SkuTableEditor = memo((props: Props) => {
         item={item}
         rows={rows}
         groups={groups}
-        specs={{ form, offered, change, apply }}
+        specs={{ form, offered, change, apply: props.apply }}
         editable={editable}
         ownPrices={ownPrices}
         canPick={pickImages !== undefined}

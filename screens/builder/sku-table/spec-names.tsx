@@ -2,6 +2,7 @@ import { Select } from 'antd';
 import { useEffect, useRef } from 'react';
 import { categoryNames, type DraftForm, type DraftSku } from '../../../contract/drafts.ts';
 import { missingSpecNames } from '../../../contract/readiness/skus.ts';
+import { ask, type Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { same } from '../../kit/merge-changes.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
@@ -69,6 +70,16 @@ function withoutSpec(spec: SpecName) {
   });
 }
 
+function aboutTexts(spec: SpecName, texts: number): Question {
+  return {
+    title: `不用${TITLES[spec]}？`,
+    content: `${texts} 个SKU的${TITLES[spec]}文字会一起删除，不能撤销。`,
+    okText: '删除文字',
+    cancelText: '返回',
+    danger: true,
+  };
+}
+
 function usualNames(form: DraftForm, names: readonly string[]): Partial<DraftForm> {
   const { spec1, spec2 } = form;
   const chosen: Partial<DraftForm> = {};
@@ -83,8 +94,8 @@ interface ChoiceProps {
   offered: OfferedNames;
   editable: boolean;
   change: ChangeForm;
-  /** Changes many rows in a way that the seller can take back. */
-  apply: ChangeForm;
+  /** Changes many rows in a way that the seller can take back. Where there is none, they are asked before texts are lost. */
+  apply?: ChangeForm;
 }
 
 /** The name of a spec in the head of its column. The seller can choose another one there. */
@@ -96,8 +107,11 @@ export function SpecNameChoice({ spec, form, offered, editable, change, apply }:
   const kept = name && !names.includes(name) ? [{ value: name, label: name, disabled: true }] : [];
   const nothing = names.length === 0 ? '请先选择目标店铺和类目' : '没有匹配类型';
   const isNeeded = neededNames({ ...form, ...withoutSpec(spec)(form) }).includes(spec);
-  const choose = (chosen: string) =>
-    chosen ? change({ [spec]: chosen } as FormPatch) : apply(withoutSpec(spec));
+  const choose = async (chosen: string) => {
+    if (chosen) return change({ [spec]: chosen } as FormPatch);
+    const texts = form.skus?.filter(sku => sku[VALUES[spec]]?.trim()).length ?? 0;
+    if (apply || texts === 0 || (await ask(aboutTexts(spec, texts)))) (apply ?? change)(withoutSpec(spec));
+  };
   return (
     <span className="sku-spec">
       {TITLES[spec]}
