@@ -41,6 +41,7 @@ async function show(
     selected?: string[];
     preparation?: SkuTableItem['preparation'];
     names?: Pick<DraftForm, 'spec1' | 'spec2'>;
+    isPlan?: boolean;
   } = {},
 ) {
   function Host() {
@@ -59,6 +60,7 @@ async function show(
           onSelectedChange={() => {}}
           pickImages={() => {}}
           tools="open"
+          planned={props.isPlan ? { photoOf: () => null, textsOnly: false } : undefined}
         />
       </ConfigProvider>
     );
@@ -249,6 +251,14 @@ test('specs get the first names of the store as soon as a SKU needs them, and lo
   // A program may still be at work on a listing that the seller only looks at.
   await show([small], { names: {} });
   assert.deepEqual(names(), [undefined, undefined]);
+
+  // Without a name, nobody could adopt the plan, and its store is often chosen only later.
+  await act(async () => root.unmount());
+  root = createRoot(document.getElementById('root') as HTMLElement);
+  await show([{ ...small, value2: '' }], { names: { spec1: '规格' }, isPlan: true });
+  await type('规格二-1', '薄');
+  await leave();
+  assert.deepEqual(names(), ['规格', '数量']);
 });
 
 test('a click on the image of a SKU offers those of the draft', async () => {

@@ -67,7 +67,7 @@ export const SkuTableEditor = memo((props: Props) => {
   const table = useRef<HTMLDivElement>(null);
   const draft = item.builder_id ?? item.id;
 
-  const offered = useOfferedNames(form);
+  const offered = useOfferedNames(form, planned !== undefined);
   // Who has adopted a plan makes its listing.
   const isAtWork = item.preparation !== undefined && !planned;
   useUsualNames({ draft, form, names: offered.names, editable, isAtWork, fillIn });

@@ -1,7 +1,7 @@
 import { Select } from 'antd';
 import { useEffect, useRef } from 'react';
 import { categoryNames, type DraftForm, type DraftSku } from '../../../contract/drafts.ts';
-import { missingSpecNames } from '../../../contract/readiness/skus.ts';
+import { missingSpecNames, NAMES_WITHOUT_STORE } from '../../../contract/readiness/skus.ts';
 import { ask, type Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { same } from '../../kit/merge-changes.ts';
@@ -28,12 +28,14 @@ const NO_NAMES: readonly string[] = [];
 const READ_FAILED = '没能读到规格名称';
 
 /** Reads the names that the draft's store offers. */
-export function useOfferedNames(form: DraftForm): OfferedNames {
+export function useOfferedNames(form: DraftForm, isPlan: boolean): OfferedNames {
   const request = { store_id: form.store_id ?? '', categories: categoryNames(form) };
   const { content, failure, reading, read } = useAnswer(JSON.stringify(request), () =>
     invokeInBackground('builder.spec_options', request),
   );
-  return { names: content?.names ?? NO_NAMES, source: content?.source ?? '', failure, reading, read };
+  const hasNoStore = isPlan && !form.store_id;
+  const { names = NO_NAMES, source = '' } = hasNoStore ? { names: NAMES_WITHOUT_STORE } : (content ?? {});
+  return { names, source, failure, reading, read };
 }
 
 interface UsualNames {
@@ -103,7 +105,8 @@ export function SpecNameChoice({ spec, form, offered, editable, change, apply }:
   const name = form[spec] ?? '';
   const { names, source, failure, reading, read } = offered;
   const caption = `${TITLES[spec]}名称`;
-  const isOffered = !name || names.length === 0 || names.includes(name);
+  const isOfStore = names.length > 0 && names !== NAMES_WITHOUT_STORE;
+  const isOffered = !name || !isOfStore || names.includes(name);
   const kept = name && !names.includes(name) ? [{ value: name, label: name, disabled: true }] : [];
   const nothing = names.length === 0 ? '请先选择目标店铺和类目' : '没有匹配类型';
   const isNeeded = neededNames({ ...form, ...withoutSpec(spec)(form) }).includes(spec);
