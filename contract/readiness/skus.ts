@@ -49,6 +49,9 @@ export function missingSpecNames(form: DraftForm): string[] {
   }).map(({ label }) => `${label}名称`);
 }
 
+/** What a plan calls its specs until it has a store, which offers names of its own. Nobody can adopt it without any. */
+export const NAMES_WITHOUT_STORE: readonly string[] = ['规格', '数量'];
+
 /** Returns the function that finds the specs of a SKU that have a name, but no value. */
 export function emptySpecs(form: DraftForm) {
   const named = SPECS.filter(({ name }) => trimmed(form[name])).map(({ value, label }) => ({

@@ -1,5 +1,3 @@
-import type { DraftForm } from '../../contract/drafts.ts';
-import { missingSpecNames } from '../../contract/readiness/skus.ts';
 import type { ChangeForm } from '../builder/draft-editor/index.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
@@ -15,27 +13,21 @@ interface Props {
 }
 
 interface WaysProps extends Props {
-  /** The draft's. */
-  form: DraftForm;
   editable: boolean;
   apply: ChangeForm;
   navigate: Navigate;
 }
 
 /** The adopted plan says one thing and the draft another. The seller decides which of them counts. */
-export function WaysOfChange({ differences, job, form, editable, apply, navigate }: WaysProps) {
-  const takeBack = withAdoptedTexts(job);
-  const canTakeBack =
-    differences.every(({ adopted, draft }) => adopted !== undefined && draft !== undefined) &&
-    // The name of a spec that was given up is gone. Only undoing that brings it back.
-    missingSpecNames({ ...form, ...takeBack(form) }).length === 0;
+export function WaysOfChange({ differences, job, editable, apply, navigate }: WaysProps) {
+  const canTakeBack = differences.every(({ adopted, draft }) => adopted !== undefined && draft !== undefined);
   return (
     <>
       <ActionButton size="small" icon={null} uiRole="functional" onClick={() => void navigate('plan-check')}>
         重新采用方案
       </ActionButton>
       {canTakeBack && (
-        <ActionButton size="small" disabled={!editable} onClick={() => apply(takeBack)}>
+        <ActionButton size="small" disabled={!editable} onClick={() => apply(withAdoptedTexts(job))}>
           改回方案内容
         </ActionButton>
       )}

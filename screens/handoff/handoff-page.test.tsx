@@ -349,6 +349,21 @@ test('a new SKU gets what it lacks before its plan has to be adopted again', asy
   assert.match(standing() ?? '', /重新采用方案/);
 });
 
+test('a spec that the seller has given up comes back with the texts of the plan', async () => {
+  const sku_copy = [{ id: 'k', value1: '大号', value2: '两个', fact_ids: [] }];
+  const sku_plan = { dimensions: [{ dimension: 'spec2', spec_name: '数量' }] } as never;
+  const listing_handoff = { ready: false } as never;
+  job = testPlannedJob({ listing_handoff }, { adopted: { title: draft.form.title, sku_copy, sku_plan } });
+  answers['builder.save'] = payload => {
+    draft = { ...draft, ...(payload as Draft), revision: draft.revision + 1 };
+    return draft;
+  };
+  await open();
+  await press('改回方案内容');
+  await act(() => pause(1000));
+  assert.deepEqual([draft.form.spec2, draft.form.skus?.[0]?.value2], ['数量', '两个']);
+});
+
 test('a commit without an answer is never repeated by itself, and only when the seller has looked for its record', async () => {
   job = { ...job, commit_started: true, in_work: true };
   await open();

@@ -102,11 +102,7 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
           obstacle={isChanged ? null : obstacle}
           waysOfChange={
             isChanged && (
-              <WaysOfChange
-                {...{ differences, job, editable, navigate }}
-                form={draft.form}
-                apply={editor.applyWithUndo}
-              />
+              <WaysOfChange {...{ differences, job, editable, navigate }} apply={editor.applyWithUndo} />
             )
           }
           // Until the other steps are done, these lead on.

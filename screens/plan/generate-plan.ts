@@ -1,5 +1,5 @@
 import type { PlanScope } from '../../contract/product-plan.ts';
-import { repeatedSkus } from '../../contract/readiness/skus.ts';
+import { NAMES_WITHOUT_STORE, repeatedSkus } from '../../contract/readiness/skus.ts';
 import { productInstructionScope, withoutNames } from './instruction-scope.ts';
 import type { OpenProduct, PlannedJob } from './open-product/index.ts';
 import { shownPlan } from './plan-editor/shown-plan.ts';
@@ -61,12 +61,13 @@ function scopeIn({ preparation }: PlannedJob, wish: string): PlanScope {
 
 /** The SKUs of a template have a size and a pack. With names for them, their texts can be changed before there is a store. */
 function nameSpecs(product: OpenProduct): void {
-  product.editForm(({ spec1, spec2, skus = [] }) => {
-    const isNamed = Boolean(spec1 || spec2);
+  product.editForm(({ skus = [], ...named }) => {
+    const isNamed = Boolean(named.spec1 || named.spec2);
     const isFromTemplate = skus.length > 0 && skus.every(sku => sku.source_template_row && sku.value1);
     // No plan is made for specs with names and equal texts.
     if (isNamed || !isFromTemplate || repeatedSkus(skus).length > 0) return {};
-    return { spec1: '规格', ...(skus.some(({ value2 }) => value2) && { spec2: '数量' }) };
+    const [spec1, spec2] = NAMES_WITHOUT_STORE;
+    return { spec1, ...(skus.some(({ value2 }) => value2) && { spec2 }) };
   });
 }
 

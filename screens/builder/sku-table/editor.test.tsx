@@ -5,6 +5,7 @@ import { act, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { type DraftAsset, type DraftForm, type DraftSku, emptySku } from '../../../contract/drafts.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
+import { ActionModal } from '../../kit/actions/index.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { type ChangeForm, patchedForm } from '../draft-editor/index.ts';
 import { SkuTableEditor } from './editor.tsx';
@@ -40,6 +41,7 @@ async function show(
     selected?: string[];
     preparation?: SkuTableItem['preparation'];
     names?: Pick<DraftForm, 'spec1' | 'spec2'>;
+    isPlan?: boolean;
   } = {},
 ) {
   function Host() {
@@ -58,6 +60,7 @@ async function show(
           onSelectedChange={() => {}}
           pickImages={() => {}}
           tools="open"
+          planned={props.isPlan ? { photoOf: () => null, textsOnly: false } : undefined}
         />
       </ConfigProvider>
     );
@@ -208,7 +211,7 @@ test('undoing an image for many SKUs keeps later edits', async () => {
   assert.deepEqual(values('price'), [70, 59.9, 59.9]);
 });
 
-test('specs get the first names of the store as soon as a SKU needs them, and lose their texts with them', async () => {
+test('specs get the first names of the store as soon as a SKU needs them, and lose their texts with them', async t => {
   const names = () => [form.spec1, form.spec2];
   const [none, small, large] = [sku('1', ''), sku('1', '小'), sku('2', '大')];
   const choose = async (label: string, name: string) => {
@@ -226,7 +229,11 @@ test('specs get the first names of the store as soon as a SKU needs them, and lo
   await leave();
   assert.deepEqual(names(), ['颜色', '尺码']);
 
+  // Here, nothing brings the texts back.
+  const questions = t.mock.method(ActionModal, 'confirm', () => undefined).mock;
   await choose('规格二名称', '不用');
+  assert.deepEqual([...names(), values('value2')], ['颜色', '尺码', ['薄']]);
+  await act(async () => questions.calls[0]?.arguments[0]?.onOk?.());
   assert.deepEqual([...names(), values('value2')], ['颜色', '', ['']]);
   await type('规格二-1', '厚');
   await leave();
@@ -244,6 +251,14 @@ test('specs get the first names of the store as soon as a SKU needs them, and lo
   // A program may still be at work on a listing that the seller only looks at.
   await show([small], { names: {} });
   assert.deepEqual(names(), [undefined, undefined]);
+
+  // Without a name, nobody could adopt the plan, and its store is often chosen only later.
+  await act(async () => root.unmount());
+  root = createRoot(document.getElementById('root') as HTMLElement);
+  await show([{ ...small, value2: '' }], { names: { spec1: '规格' }, isPlan: true });
+  await type('规格二-1', '薄');
+  await leave();
+  assert.deepEqual(names(), ['规格', '数量']);
 });
 
 test('a click on the image of a SKU offers those of the draft', async () => {

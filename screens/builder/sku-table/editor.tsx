@@ -67,7 +67,7 @@ export const SkuTableEditor = memo((props: Props) => {
   const table = useRef<HTMLDivElement>(null);
   const draft = item.builder_id ?? item.id;
 
-  const offered = useOfferedNames(form);
+  const offered = useOfferedNames(form, planned !== undefined);
   // Who has adopted a plan makes its listing.
   const isAtWork = item.preparation !== undefined && !planned;
   useUsualNames({ draft, form, names: offered.names, editable, isAtWork, fillIn });
@@ -123,7 +123,7 @@ export const SkuTableEditor = memo((props: Props) => {
         item={item}
         rows={rows}
         groups={groups}
-        specs={{ form, offered, change, apply }}
+        specs={{ form, offered, change, apply: props.apply }}
         editable={editable}
         ownPrices={ownPrices}
         canPick={pickImages !== undefined}

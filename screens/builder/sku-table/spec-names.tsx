@@ -1,7 +1,8 @@
 import { Select } from 'antd';
 import { useEffect, useRef } from 'react';
 import { categoryNames, type DraftForm, type DraftSku } from '../../../contract/drafts.ts';
-import { missingSpecNames } from '../../../contract/readiness/skus.ts';
+import { missingSpecNames, NAMES_WITHOUT_STORE } from '../../../contract/readiness/skus.ts';
+import { ask, type Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { same } from '../../kit/merge-changes.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
@@ -27,12 +28,14 @@ const NO_NAMES: readonly string[] = [];
 const READ_FAILED = '没能读到规格名称';
 
 /** Reads the names that the draft's store offers. */
-export function useOfferedNames(form: DraftForm): OfferedNames {
+export function useOfferedNames(form: DraftForm, isPlan: boolean): OfferedNames {
   const request = { store_id: form.store_id ?? '', categories: categoryNames(form) };
   const { content, failure, reading, read } = useAnswer(JSON.stringify(request), () =>
     invokeInBackground('builder.spec_options', request),
   );
-  return { names: content?.names ?? NO_NAMES, source: content?.source ?? '', failure, reading, read };
+  const hasNoStore = isPlan && !form.store_id;
+  const { names = NO_NAMES, source = '' } = hasNoStore ? { names: NAMES_WITHOUT_STORE } : (content ?? {});
+  return { names, source, failure, reading, read };
 }
 
 interface UsualNames {
@@ -69,6 +72,16 @@ function withoutSpec(spec: SpecName) {
   });
 }
 
+function aboutTexts(spec: SpecName, texts: number): Question {
+  return {
+    title: `不用${TITLES[spec]}？`,
+    content: `${texts} 个SKU的${TITLES[spec]}文字会一起删除，不能撤销。`,
+    okText: '删除文字',
+    cancelText: '返回',
+    danger: true,
+  };
+}
+
 function usualNames(form: DraftForm, names: readonly string[]): Partial<DraftForm> {
   const { spec1, spec2 } = form;
   const chosen: Partial<DraftForm> = {};
@@ -83,8 +96,8 @@ interface ChoiceProps {
   offered: OfferedNames;
   editable: boolean;
   change: ChangeForm;
-  /** Changes many rows in a way that the seller can take back. */
-  apply: ChangeForm;
+  /** Changes many rows in a way that the seller can take back. Where there is none, they are asked before texts are lost. */
+  apply?: ChangeForm;
 }
 
 /** The name of a spec in the head of its column. The seller can choose another one there. */
@@ -92,12 +105,16 @@ export function SpecNameChoice({ spec, form, offered, editable, change, apply }:
   const name = form[spec] ?? '';
   const { names, source, failure, reading, read } = offered;
   const caption = `${TITLES[spec]}名称`;
-  const isOffered = !name || names.length === 0 || names.includes(name);
+  const isOfStore = names.length > 0 && names !== NAMES_WITHOUT_STORE;
+  const isOffered = !name || !isOfStore || names.includes(name);
   const kept = name && !names.includes(name) ? [{ value: name, label: name, disabled: true }] : [];
   const nothing = names.length === 0 ? '请先选择目标店铺和类目' : '没有匹配类型';
   const isNeeded = neededNames({ ...form, ...withoutSpec(spec)(form) }).includes(spec);
-  const choose = (chosen: string) =>
-    chosen ? change({ [spec]: chosen } as FormPatch) : apply(withoutSpec(spec));
+  const choose = async (chosen: string) => {
+    if (chosen) return change({ [spec]: chosen } as FormPatch);
+    const texts = form.skus?.filter(sku => sku[VALUES[spec]]?.trim()).length ?? 0;
+    if (apply || texts === 0 || (await ask(aboutTexts(spec, texts)))) (apply ?? change)(withoutSpec(spec));
+  };
   return (
     <span className="sku-spec">
       {TITLES[spec]}

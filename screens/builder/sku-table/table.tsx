@@ -31,7 +31,7 @@ interface Specs {
   form: DraftForm;
   offered: OfferedNames;
   change: ChangeForm;
-  apply: ChangeForm;
+  apply?: ChangeForm;
 }
 
 /** A plain HTML table, because the kit's table is slow with a hundred rows of fields. */

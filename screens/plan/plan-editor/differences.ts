@@ -99,12 +99,17 @@ export function textDifferences(job: PlannedJob, { title = '', skus = [] }: Draf
   ];
 }
 
-/** Gives the draft the adopted texts again. SKUs that were added or removed stay so. */
+/**
+ * Gives the draft the adopted texts again, and a spec that the seller has given up its name. SKUs that were added or removed
+ * stay so.
+ */
 export function withAdoptedTexts({ preparation }: PlannedJob): (form: DraftForm) => Partial<DraftForm> {
-  const { title, sku_copy = [] } = preparation.operation_plan?.adopted ?? {};
+  const { title, sku_copy = [], sku_plan } = preparation.operation_plan?.adopted ?? {};
   const adopted = new Map(sku_copy.map(({ id, value1, value2 }) => [id, { value1, value2 }]));
-  return ({ skus = [] }): DraftForm => ({
-    title,
+  const nameOf = (spec: string) =>
+    sku_plan?.dimensions.find(({ dimension }) => dimension === spec)?.spec_name ?? '';
+  return ({ spec1, spec2, skus = [] }): DraftForm => ({
+    ...{ title, spec1: spec1 || nameOf('spec1'), spec2: spec2 || nameOf('spec2') },
     skus: skus.map((sku): DraftSku => ({ ...sku, ...adopted.get(sku.id) })),
   });
 }
