@@ -126,7 +126,7 @@ export function HomePage({ event: { stage, message, progress }, navigate }: Prop
                   <p>
                     {isTotal && '最近'}
                     <strong>{count}</strong>
-                    {isTotal && '次'}
+                    {isTotal ? '次' : runs.length > 0 && `/ ${runs.length} 次`}
                   </p>
                   <progress className="progress" aria-hidden="true" max={runs.length || 1} value={count} />
                 </section>
