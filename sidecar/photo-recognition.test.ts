@@ -47,4 +47,19 @@ test('photos get a role by their names, and SKUs keep what was known about them'
     ...{ source_quantity: 2, source_unit: '套' },
   });
   assert.equal((await units(sku('s1', '套'), sku('s2', '个'))).common_unit, '件');
+
+  const specifications = ['蓝色 2条', '白色 1.5米', '双碗'];
+  const said = specifications.map(source_specification => {
+    return { ...sku(source_specification, ''), source_specification, source_quantity: null };
+  });
+  const { sku_candidates: read = [], common_unit: counted } = await units(...said);
+  assert.equal(counted, '条');
+  assert.deepEqual(
+    read.map(({ source_quantity, source_unit }) => [source_quantity, source_unit]),
+    [
+      [2, '条'],
+      [null, ''],
+      [null, ''],
+    ],
+  );
 });

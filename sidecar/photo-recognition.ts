@@ -7,6 +7,7 @@ import type {
   RecognizedSkus,
   SkuTextOrder,
 } from '../contract/photo-recognition.ts';
+import { MEASURE } from '../contract/private-facts.ts';
 import { skusByImageNames } from '../contract/sku-image-names.ts';
 import { canonicalDigest } from '../platform/digest.ts';
 import { MODEL_NAME, modelAnswer } from './model-answers.ts';
@@ -36,6 +37,8 @@ const USUAL_SCORE = 0.9;
 const SKU_SCORE = 0.8;
 
 const UNIT = '件';
+/** "蓝色 2条" and "3双装", but neither "1.5米" nor "4件套". */
+const COUNTED = new RegExp(`(?:^|[\\s/，,])([1-9]\\d{0,2})\\s?(${MEASURE})装?$`);
 
 function recognize(
   order: PhotoOrder | SkuTextOrder,
@@ -61,7 +64,7 @@ function recognizePhoto({ image: { name }, skus }: PhotoOrder): RecognizedPhoto 
       appearance: `颜色、形状和材质与照片“${name}”一致`,
       relations: ['各部分的大小比例与照片一致'],
       depicted_quantity: 1,
-      depicted_unit: UNIT,
+      depicted_unit: unitOf(skus),
       is_blurry: false,
     },
   };
@@ -74,13 +77,25 @@ function usualScore(name: string, skus: IntakeSku[]): number {
 }
 
 function recognizeSkus({ skus }: SkuTextOrder): RecognizedSkus {
-  const [unit = UNIT, another] = new Set(skus.map(sku => sku.source_unit).filter(Boolean));
   return {
-    sku_candidates: skus.map(({ ref_key, source_specification, source_quantity, source_unit }) => {
+    sku_candidates: skus.map(counted).map(sku => {
+      const { ref_key, source_specification, source_quantity, source_unit } = sku;
       return { ref_key, source_specification, source_quantity, source_unit };
     }),
-    common_unit: another ? UNIT : unit,
+    common_unit: unitOf(skus),
   };
+}
+
+/** The SKU with what its own words say of its quantity, when nobody has told it otherwise. */
+function counted(sku: IntakeSku): IntakeSku {
+  const [, quantity, unit = ''] = COUNTED.exec(sku.source_specification) ?? [];
+  if (!quantity || sku.source_quantity !== null || !['', unit].includes(sku.source_unit)) return sku;
+  return { ...sku, source_quantity: Number(quantity), source_unit: unit };
+}
+
+function unitOf(skus: IntakeSku[]): string {
+  const [unit = UNIT, another] = new Set(skus.map(sku => counted(sku).source_unit).filter(Boolean));
+  return another ? UNIT : unit;
 }
 
 function costsOf(order: PhotoOrder | SkuTextOrder): ModelCosts {

@@ -57,15 +57,15 @@ export function approvalQuestion(
     ? [
         received > 0 && `另有 ${received} 个场景或背景只要收取`,
         paid[1] > 0 && againLine,
-        `使用收费模型时，检查按用量计费，共 ${rangeText(checks)} 次`,
+        `检查图片共 ${rangeText(checks)} 次，使用收费模型时按用量计费`,
       ]
     : [
         received > 0 && `另有 ${received} 个场景或背景已付费，只收取，不再付费`,
-        paid[1] > 0 ? `付费 ${rangeText(paid)} 次：${againLine}` : '不付费做图',
+        paid[1] > 0 ? `做图付费 ${rangeText(paid)} 次：${againLine}` : '不付费做图',
         twice > 0 && `其中 ${twice} 张以前发送过请求，可能重复扣费`,
         repeated > 0 && `其中 ${repeated} 张以前做过，没有通过检查，这次会重新制作、再次付费`,
         paid[1] > 0 && `费用说明：${profile.name}，${plain(cost_notice)}`,
-        `检查图片另外按模型用量计费，共 ${rangeText(checks)} 次`,
+        `检查图片不按张收费，按模型用量计费，共 ${rangeText(checks)} 次`,
       ];
   return {
     title: ['制作商品图片', name].filter(Boolean).join(' · '),

@@ -49,7 +49,7 @@ const usual: typeof answers = {
   'builder.category_attributes': () => ({ fields: [], sources: [], warnings: [] }),
 };
 const READS =
-  /^(sop\.(get|preparation_oneclick_status)|builder\.(get|list|spec|category|preview).*|stores\.(list|samples))$/;
+  /^(app\.info|sop\.(get|preparation_oneclick_status)|builder\.(get|list|spec|category|preview).*|stores\.(list|samples))$/;
 
 async function invoke(type: string, payload?: unknown) {
   if (!READS.test(type)) sent.push(type.replace(/^(builder\.|sop\.preparation_)/, ''));

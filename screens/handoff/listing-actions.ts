@@ -52,6 +52,8 @@ interface Services {
   navigate: Navigate;
   /** The plan that the page shows now. */
   handoff(): PlanHandoff;
+  /** Whether images cost nothing. */
+  isSimulated(): boolean;
 }
 
 /** The actions that settle a step, with their names on the buttons. */
@@ -82,7 +84,14 @@ const PLACE = 'listing';
 /** Has an outcome only when the last commit was refused. Then there is no record that the seller has to look for. */
 const REFUSED = 'listing.refused';
 
-export function createListingActions({ editor, product, ask, navigate, handoff }: Services): ListingActions {
+export function createListingActions({
+  editor,
+  product,
+  ask,
+  navigate,
+  handoff,
+  isSimulated,
+}: Services): ListingActions {
   let wasSent = false;
   const preparing = followedState<Preparing>({ work: '', waitsWith: null });
 
@@ -147,7 +156,7 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
     const { set } = images.state();
     const made = set ? countUnlisted(set) : 0;
     if (!set || (made === 0 && !set.working)) return true;
-    if (!(await ask(leaveOut(set, made)))) return false;
+    if (!(await ask(leaveOut(set, made, isSimulated())))) return false;
     if (set.working) await images.stop('pause');
     return true;
   }
@@ -274,12 +283,13 @@ function leaveMade(job: PlannedJob): Question {
   return { ...LEAVE_MADE, content };
 }
 
-function leaveOut({ working, spent_cny }: OneclickSet, made: number): Question {
+function leaveOut({ working, spent_cny }: OneclickSet, made: number, isSimulated: boolean): Question {
+  const spent = isSimulated ? '' : `，已花的 ${yuanText(spent_cny)}不会退回`;
   const standing = working ? '一键主图还在制作' : `${made} 张一键主图做好了，还没有放进商品`;
   const last = working ? '手上的几张会先做完，其余的不再制作。' : '';
   return {
     title: '不用一键主图？',
-    content: `${standing}。继续以后就不能再放进去，已花的 ${yuanText(spent_cny)}不会退回。${last}`,
+    content: `${standing}。继续以后就不能再放进去${spent}。${last}`,
     okText: '不用，继续',
     cancelText: '返回',
   };

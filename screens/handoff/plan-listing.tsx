@@ -10,6 +10,7 @@ import { useDraftEditor } from '../builder/use-draft-editor.ts';
 import { ask, ClosedReasonContext } from '../kit/actions/index.ts';
 import { type LeaveGuardSlot, type Navigate, type PlanHandoff, useLeaveGuard } from '../kit/navigate.ts';
 import { FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
+import { useSimulation } from '../kit/payer.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import type { OpenProduct, PlannedJob } from '../plan/open-product/index.ts';
@@ -43,12 +44,17 @@ interface Props {
 export function PlanListing({ handoff, product, job, readFailure, navigate, leaveGuard }: Props) {
   const [editor, stored] = useDraftEditor(ask, job.builder_id);
   const { draft, stores, busy } = stored;
-  const latest = useRef(handoff);
+  const isSimulated = useSimulation();
+  const latest = useRef({ handoff, isSimulated });
   useLayoutEffect(() => {
-    latest.current = handoff;
+    latest.current = { handoff, isSimulated };
   });
   const [actions] = useState(() =>
-    createListingActions({ editor, product, ask, navigate, handoff: () => latest.current }),
+    createListingActions({
+      ...{ editor, product, ask, navigate },
+      handoff: () => latest.current.handoff,
+      isSimulated: () => latest.current.isSimulated,
+    }),
   );
   const { checkFailure, checkAgain } = useAutomaticCheck(editor, stored);
   const preparing = useSyncExternalStore(actions.preparing.subscribe, actions.preparing.state);

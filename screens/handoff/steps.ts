@@ -1,4 +1,5 @@
 import { categoryNames, type Draft, type DraftAsset, type DraftSku } from '../../contract/drafts.ts';
+import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
 import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
@@ -307,7 +308,18 @@ function imagesText(job: PlannedJob, draft: Draft): string {
   if (alike > 0) return `${alike} 个SKU先用主照片`;
   // Photos that are main and detail images at the same time count once.
   const photos = new Set(images.map(({ sha256 }) => sha256));
-  return areAllPhotos(job, draft) ? `用你的 ${photos.size} 张照片` : `${images.length} 张图片已就绪`;
+  return areAllPhotos(job, draft) ? `用你的 ${photos.size} 张照片` : countsText(images);
+}
+
+/** Such as "主图 18 · 详情图 9 · SKU图 2". */
+function countsText(images: DraftAsset[]): string {
+  return IMAGE_KINDS.map(kind => [
+    KIND_NAMES[kind],
+    images.filter(({ category }) => category === kind).length,
+  ])
+    .filter(([, count]) => count !== 0)
+    .map(counted => counted.join(' '))
+    .join(' · ');
 }
 
 /** The SKUs that look like another one, unless the seller has chosen their image. */

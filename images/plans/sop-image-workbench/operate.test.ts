@@ -176,13 +176,18 @@ test('a selling point that only repeats a fact fills no image that waits, and ne
   const { product, run, changeFacts, draft } = workbench(2);
   const [name, ...others] = product.preparation.facts ?? [];
   const longName = { ...name, value: '折叠收纳箱家用大容量衣物玩具整理箱车载后备箱' } as ProductFact;
-  changeFacts(() => [longName, ...others]);
+  const load: ProductFact = {
+    ...{ id: 'load', field: '特点', value: '承重30斤，叠三层不塌' },
+    ...{ source: '', status: 'confirmed' },
+  };
+  changeFacts(() => [longName, ...others, load]);
   run({ operation: 'create', image_system_version: 2 });
   const texts = textsOf(draft().images);
   const points = product.preparation.copy_skills?.selling_points?.adopted?.value as object[];
   points.push(
     { id: 'point-material', text: '材质：PP塑料', fact_ids: ['material'] },
     { id: 'point-use', text: '适合衣物收纳', fact_ids: ['use'] },
+    { id: 'point-load', text: load.value, fact_ids: ['load'] },
   );
   changeFacts(facts => [...facts]);
   run({ operation: 'get' });

@@ -1,4 +1,4 @@
-import { factSentences } from '../../../contract/fact-pieces.ts';
+import { factPieces, factSentences } from '../../../contract/fact-pieces.ts';
 import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
 
@@ -35,15 +35,22 @@ export function successors(
   const found = new Map<string, ImageSlot>();
   // These don't come anywhere else, but an image that shows one of them already keeps it.
   const typed = new Set(images.filter(image => wishOf(image) === 'own text').map(among(textOf)));
-  /** Whether another image says all of it already, in a table or in the seller's own words. */
-  const isToldElsewhere = (slot: ImageSlot) =>
-    images.some(image => {
-      const wish = wishOf(image);
-      const isSeen = wish === 'own text' || (wish === 'stay' && image.role);
+  /** Whether another image says all of it already, in a table or in the seller's own words, or several say a piece each. */
+  const isToldElsewhere = (slot: ImageSlot) => {
+    const lines = linesOf(slot.copy);
+    const pieces = lines.flatMap(factPieces);
+    const shown = images
+      .filter(image => {
+        const wish = wishOf(image);
+        return image.kind === slot.kind && (wish === 'own text' || (wish === 'stay' && image.role));
+      })
       // "少掉屑；两面都能用" is one line on images of earlier versions.
-      const shown = [...linesOf(image.copy), ...factSentences(image.copy)];
-      return isSeen && image.kind === slot.kind && holdsLines(shown, linesOf(slot.copy));
-    });
+      .map(({ copy }) => [...linesOf(copy), ...factSentences(copy)]);
+    return (
+      shown.some(texts => holdsLines(texts, lines)) ||
+      (pieces.length > lines.length && holdsLines(shown.flat(), pieces))
+    );
+  };
 
   // No image waits as long as there is one that can be made.
   for (const group of [planned.filter(slot => !isWaiting(slot)), planned.filter(isWaiting)]) {

@@ -24,6 +24,14 @@ test('SKUs are told apart by what only they have, with whole numbers and units',
       ['加厚款', '加厚款大号'],
       ['加厚款', '加厚款大号'],
     ],
+    [
+      ['白色 1.5米', '黑色 1.5米加厚'],
+      ['白色 1.5米', '黑色 1.5米加厚'],
+    ],
+    [
+      ['1.5米床四件套', '2.5米床四件套'],
+      ['1.5米', '2.5米'],
+    ],
     [['红色'], ['红色']],
   ];
   for (const [values, names] of cases) {

@@ -31,7 +31,8 @@ function sharedEnds(words: string[]): { start: number; end: number } {
   const [first = '', ...others] = words;
   if (others.length === 0) return { start: 0, end: 0 };
   const shortest = Math.min(...words.map(({ length }) => length));
-  const isCut = (index: number) => words.some(word => /^\w\w$/.test(word.slice(index - 1, index + 1)));
+  const isCut = (index: number) =>
+    words.some(word => /^(?:[\d.].|\w\w)$/.test(word.slice(index - 1, index + 1)));
   let start = 0;
   while (start < shortest - 1 && others.every(word => word[start] === first[start])) start += 1;
   while (start > 0 && isCut(start)) start -= 1;
@@ -40,6 +41,6 @@ function sharedEnds(words: string[]): { start: number; end: number } {
   let end = 0;
   while (end < shortest - start - 1 && others.every(word => word.at(-1 - end) === first.at(-1 - end)))
     end += 1;
-  while (end > 0 && words.some(word => /\w/.test(word.at(-1 - end) ?? ''))) end -= 1;
+  while (end > 0 && words.some(word => /[\w.]/.test(word.at(-1 - end) ?? ''))) end -= 1;
   return { start, end: end < SHORTEST_SHARED ? 0 : end };
 }

@@ -158,7 +158,7 @@ function lacksText(draft?: ImageDraft): string {
   if (!draft || length === 0) return '';
   return waiting.every(image => lackOf(image, draft) === '缺照片')
     ? `${length} 个SKU缺照片`
-    : `${length} 张待补齐`;
+    : `另有 ${length} 张缺资料，没有做`;
 }
 
 function countMade(frames: WallFrame[]): number {

@@ -166,6 +166,19 @@ test('images that the seller has taken out of the listing don’t count as being
   await act(async () => root.unmount());
 });
 
+test('the seller reads which main images stay behind the new ones', async () => {
+  const assets = ['photo', 'earlier', 'planned'].map(sha256 => ({ category: 'main', sha256 }));
+  const [photo, earlier] = assets;
+  const preparation = {
+    ...{ revision: 1, listed_photos: [photo] },
+    oneclick_main_receipts: { s: { assets: [earlier] } },
+  };
+  const root = createRoot(document.getElementById('root') as HTMLElement);
+  await act(async () => root.render(sectionWith(SET, {}, { preparation, assets })));
+  assert.match(document.getElementById('root')?.textContent ?? '', /已选 1 张，放在原有 1 张主图前面/);
+  await act(async () => root.unmount());
+});
+
 test('the seller says in place what the product is used for, and it becomes one of its facts', async () => {
   const facts: string[] = [];
   const editData: OpenProduct['editData'] = change => {
@@ -189,7 +202,7 @@ function sectionWith(set: OneclickSet, more: Partial<OpenProduct> = {}, known: o
     'sop.preparation_oneclick_status': { ok: true, set },
   };
   Object.assign(window, { listingApp: { invoke: async (type: string) => answers[type] } });
-  const unnamed = { revision: 1, preparation: { revision: 1 }, state: 'editing', ...known };
+  const unnamed = { revision: 1, preparation: { revision: 1 }, assets: [], state: 'editing', ...known };
   const job = { id: crypto.randomUUID(), ...unnamed };
   const editable = job.state === 'editing';
   const product = { id: job.id, state: () => ({ job, unsaved: {} }), ...more };

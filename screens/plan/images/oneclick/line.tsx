@@ -67,7 +67,8 @@ function Outlook(props: SetProps) {
   const isSimulated = useSimulation();
   if (!channel && !isSimulated)
     return <Facts facts={['直接做 10 张主图', <Orange key="channel">还没有能用的图片渠道</Orange>]} />;
-  const outlook = ['直接做 10 张主图', `预计约 ${yuanText(estimate_cny)}`, `${estimate_minutes} 分钟`];
+  const price = !isSimulated && `预计约 ${yuanText(estimate_cny)}`;
+  const outlook = ['直接做 10 张主图', price, `${estimate_minutes} 分钟`];
   // The open section has a notice for it.
   const obstacle = isOneclickOpen(state) || closedReason(editor.state) ? '' : obstacleToSet(set);
   if (obstacle)
@@ -81,12 +82,12 @@ function Outlook(props: SetProps) {
     );
   const most = mostForNext(state, set);
   const payer = isSimulated ? NOTHING_PAID : channel && payerOf(channel);
-  const limit = `最多花 ${yuanText(most)}`;
+  const limit = `${isSimulated ? '模拟花费最多' : '最多花'} ${yuanText(most)}`;
   return (
     <Facts
       facts={[
         ...outlook,
-        most < estimate_cny ? <Orange key="limit">{`${limit}，可能做不完`}</Orange> : limit,
+        most < estimate_cny ? <Orange key="limit">{`${limit}，可能做不完`}</Orange> : !isSimulated && limit,
         <span key="payer" title={payer}>
           {payer}
         </span>,

@@ -1,7 +1,9 @@
 import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
+import { NOTHING_PAID } from '../../../../contract/image-costs.ts';
 import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
+import { useSimulation } from '../../../kit/payer.ts';
 import { stoppedText } from '../../image-progress.ts';
 import { channelStep } from '../channel-step.ts';
 import { ChannelButton } from './channel-button.tsx';
@@ -106,6 +108,7 @@ function isUseless({ slots }: OneclickSet): boolean {
 
 /** The way out of a set that can't go on. Its images are paid, so the seller can still use them. */
 function AnotherSet({ own, state, set }: SetProps) {
+  const isSimulated = useSimulation();
   const hasWanted = standingOf(state) === 'images' && set.slots.some(slot => isWanted(slot, state));
   return (
     <>
@@ -119,7 +122,9 @@ function AnotherSet({ own, state, set }: SetProps) {
       ) : (
         <>
           <span className="hint">
-            预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(mostForNext(state, set))}
+            {isSimulated
+              ? NOTHING_PAID
+              : `预计约 ${yuanText(set.estimate_cny)} · 最多花 ${yuanText(mostForNext(state, set))}`}
           </span>
           <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.startAnother()}>
             另做一套
