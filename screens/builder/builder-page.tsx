@@ -103,7 +103,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
               <ImageMaterialsCard item={draft} editable={editable} editor={editor} giveTitle={focusTitle} />
             </RegionErrorBoundary>
             <RegionErrorBoundary region="TaskBuilder.Product" resetKey={draft.id}>
-              <ProductCard draft={draft} editable={editable} editor={editor} />
+              <ProductCard draft={draft} editable={editable} editor={editor} stores={stores} />
             </RegionErrorBoundary>
           </>
         )}
