@@ -252,6 +252,8 @@ export interface TaskSku {
   stock: number | null;
   /** No store has a price or stock of its own. */
   shared: boolean;
+  /** The prices that differ, each with its store. Another sidecar may not name them. */
+  store_prices?: { store: string; price: number }[];
 }
 
 /** The phases of products that are not finished, in the order in which the seller reads them. */

@@ -50,6 +50,8 @@ export async function listRows({ jobs, invoke }: Service): Promise<readonly JobV
     const form = title === undefined ? null : { title };
     const row: JobView = { id, external_request_id, code, state, error, form };
     if (preparation) row.preparation = listedParts(preparation);
+    // The page of this draft leads to the plan's page, which publishes it.
+    if (preparation?.operation_plan?.adopted_version?.product_plan_only) row.builder_id = builder_id;
     return row;
   });
 }

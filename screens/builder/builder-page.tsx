@@ -17,6 +17,7 @@ import { LinkCard } from './link/index.ts';
 import { ListingBar } from './listing-bar.tsx';
 import { LostEditsNotice } from './lost-edits-notice.tsx';
 import { PageFoot } from './page-foot.tsx';
+import { useIsPlanned, withPlan } from './planned-listing.ts';
 import { ProductCard } from './product-card.tsx';
 import { ListingReadinessPanel } from './readiness-panel.tsx';
 import { StandingNotice } from './standing-notice.tsx';
@@ -36,11 +37,14 @@ interface Props {
 /** The page on which a seller fills in a listing draft, from its first image to its publish tasks. */
 export function BuilderPage({ navigate, leaveGuard }: Props) {
   const [editor, state] = useDraftEditor(ask);
-  const [listing] = useState(() => withDefaults(createListing({ editor, ask, navigate }), editor));
+  const [listing] = useState(() =>
+    withPlan(withDefaults(createListing({ editor, ask, navigate }), editor), editor, navigate),
+  );
   const [unfolded, unfold] = useUnfolded();
   const { stores, editable, busy, check, checkCurrent } = state;
   const draft = useMemo(() => state.draft && withPublishDay(state.draft), [state.draft]);
   useDefaults(editor, state);
+  const isPlanned = useIsPlanned(draft);
   const published = draft !== null && isPublished(draft);
 
   useLeaveGuard(leaveGuard, editor.mayLeave);
@@ -99,7 +103,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
               <ImageMaterialsCard item={draft} editable={editable} editor={editor} giveTitle={focusTitle} />
             </RegionErrorBoundary>
             <RegionErrorBoundary region="TaskBuilder.Product" resetKey={draft.id}>
-              <ProductCard draft={draft} editable={editable} editor={editor} />
+              <ProductCard draft={draft} editable={editable} editor={editor} stores={stores} />
             </RegionErrorBoundary>
           </>
         )}
@@ -121,6 +125,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
                 canUndo={state.canUndo}
                 editor={editor}
                 listing={listing}
+                isPlanned={isPlanned}
                 showHints={showHints}
               />
             </RegionErrorBoundary>

@@ -7,6 +7,7 @@ import type { Navigate } from '../kit/navigate.ts';
 import { createListing, type Listing } from './create-and-start.ts';
 import { createDraftEditor, type DraftEditor } from './draft-editor/index.ts';
 import { listingImages } from './image-tool/index.ts';
+import { withPlan } from './planned-listing.ts';
 import { UNAPPLIED_PRICE } from './sku-table/unapplied-price.ts';
 
 const PASSED = { ok: true, requires_confirmation: false, errors: [], warnings: [] } as unknown as DraftCheck;
@@ -92,6 +93,24 @@ test('a draft in any state gets all steps that it still needs', async () => {
     assert.equal(sessionStorage.getItem('builder.targets'), '["s1","s2"]');
     assert.equal(localStorage.getItem('selected-task-keys'), '["rec1"]');
   }
+});
+
+test('a draft that follows an adopted plan is published from the page of its plan alone', async () => {
+  answers['sop.list'] = () => [{ id: 'p', builder_id: 'a' }];
+  answers['sop.get'] = () => ({ id: 'p' });
+  await open('editing');
+  const planned = withPlan(listing, editor, navigate);
+  for (const step of [planned.createAndStart, planned.createTask]) {
+    sent = [];
+    await step();
+    assert.equal(steps(), 'sop.list sop.get → builder');
+  }
+  answers['sop.list'] = () => Promise.reject(new Error('读不了'));
+  await planned.createAndStart();
+  assert.doesNotMatch(steps(), /commit/);
+  answers['sop.list'] = () => [{ id: 'p', builder_id: 'b' }];
+  await planned.createAndStart();
+  assert.match(steps(), /commit/);
 });
 
 test('a typed price for all SKUs has to be applied before anything is created', async () => {

@@ -59,8 +59,10 @@ export function Introduction({ draft, opening, busy, editor, navigate }: Props) 
 }
 
 /** Back to the page of the planned listing. Earlier versions didn't store its product. */
-export async function openPlannedListing(navigate: Navigate): Promise<boolean> {
-  const id = readStored(REVIEWED_PLAN);
+export async function openPlannedListing(
+  navigate: Navigate,
+  id = readStored(REVIEWED_PLAN),
+): Promise<boolean> {
   if (!id) return navigate('plan-check');
   return navigate('builder', toListing(await invokeInBackground('sop.get', { id }, READ_LIMIT)));
 }

@@ -31,6 +31,7 @@ import { HOW_IT_WORKS } from './introduction.tsx';
 import { useLinkReads } from './link/use-link-reads.ts';
 import { factsLine, missingLine, salesLine } from './listing-lines.ts';
 import { ListingPlanOverview } from './plan-overview.tsx';
+import { TO_PLANNED_LISTING } from './planned-listing.ts';
 import { RecoverySteps } from './recovery-steps.tsx';
 import { UndoButton } from './undo-button.tsx';
 import './listing-bar.css';
@@ -44,6 +45,8 @@ interface Props
   stores: StoreRecord[] | null;
   editor: DraftEditor;
   listing: Listing;
+  /** The draft follows an adopted plan, and is published from the plan's page. */
+  isPlanned: boolean;
   /** Leads to the list of all that is still open. */
   showHints(): void;
 }
@@ -53,12 +56,13 @@ interface Props
  * create its publish tasks. A click on the text opens the whole summary.
  */
 export const ListingBar = memo((props: Props) => {
-  const { draft, stores, editable, busy, canUndo, editor, listing } = props;
+  const { draft, stores, editable, busy, canUndo, editor, listing, isPlanned } = props;
   const [isOpen, open] = useState(false);
   const [, { preview }] = useLinkReads(draft.id);
   // Until then, the next step is to take over what was read.
   const isSecond = preview !== undefined && draft.state === 'editing';
-  const label = isUnderWay(draft) ? SEE_TASKS : MAIN_ACTIONS[draft.state];
+  const next = isPlanned ? TO_PLANNED_LISTING : MAIN_ACTIONS[draft.state];
+  const label = isUnderWay(draft) ? SEE_TASKS : next;
   // One click takes several steps. The button keeps its name meanwhile.
   const [taken, keep] = useState<string>();
   const summary = useId();
@@ -153,6 +157,7 @@ function Summary({
   checkCurrent,
   editor,
   listing,
+  isPlanned,
 }: Props & { id: string }) {
   return (
     <div id={id} className="listing-bar-summary">
@@ -172,7 +177,7 @@ function Summary({
           </ActionButton>
         </div>
       </header>
-      {draft.state === 'editing' && <p className="hint">{HOW_IT_WORKS}</p>}
+      {draft.state === 'editing' && !isPlanned && <p className="hint">{HOW_IT_WORKS}</p>}
       <RegionErrorBoundary region="TaskBuilder.Overview" resetKey={draft}>
         <ListingPlanOverview item={draft} stores={stores} check={check} checkCurrent={checkCurrent} />
       </RegionErrorBoundary>

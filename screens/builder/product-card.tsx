@@ -3,6 +3,7 @@ import { memo, useCallback, useDeferredValue, useState } from 'react';
 import type { Draft } from '../../contract/drafts.ts';
 import { LONGEST_TITLE, typedTitle } from '../../contract/listing-text-limits.ts';
 import { builderSkuIssues } from '../../contract/readiness/index.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
 import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { useTypedText } from '../kit/typed-text.ts';
@@ -14,6 +15,7 @@ import { AutoTidyTool, BuilderTitleTool } from './item-tools/index.ts';
 import { pickImages } from './pick-images.ts';
 import { Qualifications } from './qualifications.tsx';
 import { BatchToolsButton, SkuTableEditor, useBatchTools } from './sku-table/index.ts';
+import { storePrices } from './store-prices-and-stocks.ts';
 import './product-card.css';
 
 interface Props {
@@ -22,10 +24,15 @@ interface Props {
   editor: DraftEditor;
 }
 
+interface CardProps extends Props {
+  stores?: StoreRecord[] | null;
+}
+
 /** The product's title, category, attributes, SKUs and certificates. */
-export const ProductCard = memo(({ draft, editable, editor }: Props) => {
+export const ProductCard = memo(({ draft, editable, editor, stores }: CardProps) => {
   const { form, dimension_notices = [] } = draft;
   const isDone = isPublished(draft);
+  const ownPrices = storePrices(form, stores ?? []);
   return (
     <Card
       title="2. 填写商品"
@@ -64,6 +71,7 @@ export const ProductCard = memo(({ draft, editable, editor }: Props) => {
         <RegionErrorBoundary region="TaskBuilder.SharedSkuEditor" resetKey={draft.id}>
           <Skus key={draft.id} draft={draft} editable={editable} editor={editor} />
         </RegionErrorBoundary>
+        {ownPrices && <p className="hint">单店价格：{ownPrices}</p>}
       </section>
       {!isDone && <BulkSkusSection key={draft.id} id={draft.id} editor={editor} editable={editable} />}
 

@@ -1,5 +1,6 @@
 import { type DraftForm, storeOffer, targetStores } from '../../contract/drafts.ts';
 import { isPrice, rangeText } from '../../contract/money.ts';
+import { type StoreRecord, shortStoreName } from '../../contract/stores.ts';
 import { same } from '../kit/merge-changes.ts';
 import type { DraftEditor, FormPatch } from './draft-editor/index.ts';
 
@@ -57,6 +58,16 @@ export function priceRange(form: DraftForm): string {
   const stores = targetStores(form);
   const offers = stores.flatMap(store => skus.map(sku => storeOffer(sku, form, store)));
   return rangeText((stores.length > 0 ? offers : skus).map(({ price }) => Number(price)).filter(isPrice));
+}
+
+/** The prices that differ from the usual ones, each with its store: “ST05 9.90 元”. */
+export function storePrices({ store_overrides = {}, skus = [] }: DraftForm, stores: StoreRecord[]): string {
+  const texts = stores.flatMap(store => {
+    const offers = store_overrides[store.record_id] ?? {};
+    const prices = rangeText(skus.map(({ id }) => offers[id]?.price).filter(isPrice));
+    return prices ? [`${shortStoreName(store)} ${prices}`] : [];
+  });
+  return texts.join('、');
 }
 
 /** The record without empty entries. Undefined when nothing is left. */

@@ -1,5 +1,7 @@
-import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
+import { type Draft, type DraftForm, storeOffer, targetStores } from '../../contract/drafts.ts';
+import { LOSS } from '../../contract/money.ts';
 import { productCode } from '../../contract/product-codes.ts';
+import { isSoldAtLoss } from '../../contract/readiness/skus.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
 import { hasOwnPrices } from '../../contract/sku-matrix.ts';
@@ -263,5 +265,8 @@ function publicationIn({ draft: { form }, stores }: Situation): string {
   const codes = known.map(shortStoreName);
   // Their list wasn't read yet, or they are gone from it.
   if (known.length < ids.length) codes.push(`${ids.length - known.length} 家未知店铺`);
-  return `将在 ${codes.join('、')} 上架 ${form.skus?.length ?? 0} 个SKU。`;
+  const { skus = [] } = form;
+  const isLoss = skus.some(sku => ids.some(id => isSoldAtLoss({ ...sku, ...storeOffer(sku, form, id) })));
+  const prices = priceRange(form) && `，售价 ${priceRange(form)}${isLoss ? `（有${LOSS}）` : ''}`;
+  return `将在 ${codes.join('、')} 上架 ${skus.length} 个SKU${prices}。`;
 }

@@ -22,7 +22,11 @@ const COLUMNS: TableColumnType<TaskSku>[] = [
   {
     title: '资料来源',
     width: 190,
-    render: (_, { shared }) => (shared ? '沿用商品资料' : '部分店铺另有价格或库存'),
+    render: (_, { shared, store_prices: prices = [] }) => {
+      if (shared) return '沿用商品资料';
+      const own = prices.map(({ store, price }) => `${store} ${yuanText(price)}`);
+      return own.join('、') || '部分店铺另有价格或库存';
+    },
   },
 ];
 

@@ -52,7 +52,16 @@ test('a task shows the first main image and the SKUs of its product', async t =>
       stock: 50,
       shared: true,
     },
-    { id: '蓝', code: '蓝', source_text: '蓝', wording: '蓝', price: 25.5, stock: 0, shared: false },
+    {
+      id: '蓝',
+      code: '蓝',
+      source_text: '蓝',
+      wording: '蓝',
+      price: 25.5,
+      stock: 0,
+      shared: false,
+      store_prices: [{ store: 'ST02', price: 27 }],
+    },
   ]);
   await assert.rejects(sidecar.invoke('tasks.sku_details', { record_id: 'rec0009' }), {
     message: '填写记录不存在',

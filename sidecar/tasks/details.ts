@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { type Draft, type DraftSku, skuLabel } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
+import { shortStoreName } from '../../contract/stores.ts';
 import type { TaskSku, TaskSkuDetails, ThumbnailReply } from '../../contract/tasks.ts';
 import type { Records } from '../database.ts';
 import { imageFolder } from '../drafts/image-files.ts';
@@ -10,6 +11,7 @@ import { previewFile } from '../drafts/previews.ts';
 import { readProductDraft } from '../drafts/records.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
+import { readStores } from '../stores.ts';
 
 export const detailCommands = {
   'tasks.sku_details': listSkus,
@@ -18,7 +20,15 @@ export const detailCommands = {
 
 function listSkus(request: { record_id: string }, { records }: Sidecar): TaskSkuDetails {
   const { code, form } = draftOf(requiredText(request, 'record_id'), records);
-  const skus = (form.skus ?? []).map(sku => skuRow(sku, Object.values(form.store_overrides ?? {})));
+  const offers = form.store_overrides ?? {};
+  const stores = readStores(records).filter(({ record_id }) => offers[record_id]);
+  const skus = (form.skus ?? []).map(sku => {
+    const store_prices = stores.flatMap(store => {
+      const price = offers[store.record_id]?.[sku.id]?.price;
+      return price === undefined ? [] : [{ store: shortStoreName(store), price }];
+    });
+    return { ...skuRow(sku, Object.values(offers)), ...(store_prices.length > 0 && { store_prices }) };
+  });
   return { title: form.title || code, skus, rows: skus };
 }
 

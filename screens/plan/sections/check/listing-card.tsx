@@ -1,8 +1,9 @@
 import { SettingOutlined } from '@ant-design/icons';
 import { categoryNames } from '../../../../contract/drafts.ts';
 import type { RuleHit } from '../../../../contract/forbidden-words.ts';
-import { isPrice } from '../../../../contract/money.ts';
+import { isPrice, LOSS } from '../../../../contract/money.ts';
 import type { PlanPage } from '../../../../contract/pages.ts';
+import { isSoldAtLoss } from '../../../../contract/readiness/skus.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
@@ -21,12 +22,15 @@ export function ListingCard({ editor }: { editor: Editor }) {
   // The plan brings the words and the category.
   const steps = facts.plan ? stepsOf(editor) : {};
   const unpriced = job.form.skus?.filter(({ price }) => !isPrice(price)).length ?? 0;
+  const soldOut = job.form.skus?.filter(({ stock }) => stock === 0).length ?? 0;
+  const atLoss = job.form.skus?.filter(isSoldAtLoss).length ?? 0;
   const refused = skuTextStep(job);
   const open =
     Object.keys(steps).length +
     Number(photoStep(job) !== undefined) +
     facts.openHits.length * Number(!facts.isAdopted) +
     unpriced +
+    soldOut +
     Number(refused !== undefined);
   const hitsIn = (...fields: RuleHit['field'][]) => (
     <ForbiddenWords editor={editor} hits={hits.filter(({ field }) => fields.includes(field))} />
@@ -35,13 +39,21 @@ export function ListingCard({ editor }: { editor: Editor }) {
     const text = steps[page];
     return text && <OpenPoint text={text} button={button} open={() => navigate(page)} />;
   };
-  const nothingOpen = facts.plan ? '没有违禁词，没有要处理的' : '生成后在这里核对并采用';
+  const nothingOpen = atLoss > 0 ? `${atLoss} 个SKU${LOSS}，请核对售价` : '没有违禁词，没有要处理的';
   const points = currentCopyValue('selling_points', job);
   const description = currentCopyValue('description', job);
   return (
     <Card
       title="方案检查"
-      note={open > 0 ? <StatusTag status="待处理">{open} 处待处理</StatusTag> : nothingOpen}
+      note={
+        open > 0 ? (
+          <StatusTag status="待处理">{open} 处待处理</StatusTag>
+        ) : facts.plan ? (
+          nothingOpen
+        ) : (
+          '生成后在这里核对并采用'
+        )
+      }
       actions={
         <ActionButton
           size="small"
@@ -87,6 +99,7 @@ export function ListingCard({ editor }: { editor: Editor }) {
               改SKU和价格
             </ActionButton>
             {unpriced > 0 && <span className="open-point">{unpriced} 个SKU缺售价</span>}
+            {soldOut > 0 && <span className="open-point">{soldOut} 个SKU没有货</span>}
           </div>
         </div>
       </div>
