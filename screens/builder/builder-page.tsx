@@ -17,7 +17,7 @@ import { LinkCard } from './link/index.ts';
 import { ListingBar } from './listing-bar.tsx';
 import { LostEditsNotice } from './lost-edits-notice.tsx';
 import { PageFoot } from './page-foot.tsx';
-import { useIsPlanned, withPlan } from './planned-listing.ts';
+import { useIsPlanned } from './planned-listing.ts';
 import { ProductCard } from './product-card.tsx';
 import { ListingReadinessPanel } from './readiness-panel.tsx';
 import { StandingNotice } from './standing-notice.tsx';
@@ -37,9 +37,7 @@ interface Props {
 /** The page on which a seller fills in a listing draft, from its first image to its publish tasks. */
 export function BuilderPage({ navigate, leaveGuard }: Props) {
   const [editor, state] = useDraftEditor(ask);
-  const [listing] = useState(() =>
-    withPlan(withDefaults(createListing({ editor, ask, navigate }), editor), editor, navigate),
-  );
+  const [listing] = useState(() => withDefaults(createListing({ editor, ask, navigate }), editor));
   const [unfolded, unfold] = useUnfolded();
   const { stores, editable, busy, check, checkCurrent } = state;
   const draft = useMemo(() => state.draft && withPublishDay(state.draft), [state.draft]);

@@ -7,7 +7,6 @@ import type { Navigate } from '../kit/navigate.ts';
 import { createListing, type Listing } from './create-and-start.ts';
 import { createDraftEditor, type DraftEditor } from './draft-editor/index.ts';
 import { listingImages } from './image-tool/index.ts';
-import { withPlan } from './planned-listing.ts';
 import { UNAPPLIED_PRICE } from './sku-table/unapplied-price.ts';
 
 const PASSED = { ok: true, requires_confirmation: false, errors: [], warnings: [] } as unknown as DraftCheck;
@@ -29,6 +28,7 @@ function moveTo(state: DraftState): Draft {
 const usual: typeof answers = {
   'builder.list': () => [{ id: 'a', title: 'T', state: draft.state }],
   'stores.list': () => [],
+  'sop.list': () => [],
   'builder.get': () => draft,
   'builder.check': () => PASSED,
   'builder.commit': () => moveTo('created'),
@@ -70,8 +70,8 @@ async function open(state: DraftState): Promise<void> {
   sent = [];
 }
 
-/** What was sent, without the list of drafts, which is read after every action. */
-const steps = () => sent.filter(command => command !== 'list').join(' ');
+/** What was sent, without the lists. */
+const steps = () => sent.filter(command => !command.endsWith('list')).join(' ');
 const handedOver = () => [...Object.keys(sessionStorage), ...Object.keys(localStorage)].sort().join(' ');
 
 const SELECTION = 'builder.selected builder.targets builder.taskdate';
@@ -99,17 +99,16 @@ test('a draft that follows an adopted plan is published from the page of its pla
   answers['sop.list'] = () => [{ id: 'p', builder_id: 'a' }];
   answers['sop.get'] = () => ({ id: 'p' });
   await open('editing');
-  const planned = withPlan(listing, editor, navigate);
-  for (const step of [planned.createAndStart, planned.createTask]) {
+  for (const step of [listing.createAndStart, listing.createTask]) {
     sent = [];
     await step();
-    assert.equal(steps(), 'sop.list sop.get → builder');
+    assert.equal(steps(), 'sop.get → builder');
   }
   answers['sop.list'] = () => Promise.reject(new Error('读不了'));
-  await planned.createAndStart();
+  await listing.createAndStart();
   assert.doesNotMatch(steps(), /commit/);
   answers['sop.list'] = () => [{ id: 'p', builder_id: 'b' }];
-  await planned.createAndStart();
+  await listing.createAndStart();
   assert.match(steps(), /commit/);
 });
 

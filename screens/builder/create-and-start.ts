@@ -8,6 +8,7 @@ import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { CREATE_TASK, type DraftEditor, JOIN_LIST, KEEP_AS_TASK, PUBLISH } from './draft-editor/index.ts';
 import { listingImages } from './image-tool/index.ts';
 import { questionAboutTwin } from './listed-already.ts';
+import { openPlannedListing, plannedProduct } from './planned-listing.ts';
 import { requireAppliedPrice } from './sku-table/unapplied-price.ts';
 
 /** The steps from a filled-in draft to its running publish tasks. Failures are shown on the page and never thrown. */
@@ -74,6 +75,12 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
   /** Checks the draft and creates its product. When the check stops this, its result is returned. */
   async function commit(open: Draft, shown: Draft): Promise<Stopped | undefined> {
     const { id, state } = open;
+    // Only the page of a plan asks about paid images, and shows the prices of each store.
+    const product = requireAdopted || state !== 'editing' ? undefined : await plannedProduct(id);
+    if (product) {
+      await openPlannedListing(navigate, product);
+      return { declined: true };
+    }
     requireAppliedPrice();
     if (!same([open.form, open.assets], [shown.form, shown.assets])) throw new Error(CHANGED);
     const check = await editor.checkWithApproval({ ofEveryWarning: requireAdopted !== undefined });

@@ -1,21 +1,15 @@
 import { Alert } from 'antd';
 import { ActionButton } from '../kit/actions/index.ts';
-import { invokeInBackground } from '../kit/command.ts';
-import { type Navigate, toListing } from '../kit/navigate.ts';
+import type { Navigate } from '../kit/navigate.ts';
 import { readStored } from '../kit/storage.ts';
-import { READ_LIMIT } from '../kit/time-limit.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
+import { openPlannedListing, REVIEWED_DRAFT, TO_PLANNED_LISTING } from './planned-listing.ts';
 import './notices.css';
 
 interface Props extends Pick<EditorState, 'draft' | 'opening' | 'busy'> {
   editor: DraftEditor;
   navigate: Navigate;
 }
-
-/** Holds the id of the draft that a product plan sent here for review. */
-export const REVIEWED_DRAFT = 'sop.review.builder';
-/** Holds the id of the product with that plan. */
-export const REVIEWED_PLAN = 'sop.review.plan';
 
 /** What happens while the seller fills in a draft, and when they press the main button. */
 export const HOW_IT_WORKS =
@@ -40,7 +34,7 @@ export function Introduction({ draft, opening, busy, editor, navigate }: Props) 
               disabled={busy}
               onClick={() => void editor.runBuilderAction(() => openPlannedListing(navigate))}
             >
-              继续上架
+              {TO_PLANNED_LISTING}
             </ActionButton>
           }
         />
@@ -56,13 +50,4 @@ export function Introduction({ draft, opening, busy, editor, navigate }: Props) 
       )}
     </>
   );
-}
-
-/** Back to the page of the planned listing. Earlier versions didn't store its product. */
-export async function openPlannedListing(
-  navigate: Navigate,
-  id = readStored(REVIEWED_PLAN),
-): Promise<boolean> {
-  if (!id) return navigate('plan-check');
-  return navigate('builder', toListing(await invokeInBackground('sop.get', { id }, READ_LIMIT)));
 }

@@ -1,5 +1,5 @@
 import { PlusOutlined } from '@ant-design/icons';
-import { openPlannedListing, REVIEWED_DRAFT } from '../../builder/introduction.tsx';
+import { openPlannedListing, REVIEWED_DRAFT } from '../../builder/planned-listing.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { readStored, SELECTED_PLAN } from '../../kit/storage.ts';
