@@ -7,7 +7,7 @@ import type { Navigate } from '../kit/navigate.ts';
 import { createListing, type Listing } from './create-and-start.ts';
 import { createDraftEditor, type DraftEditor } from './draft-editor/index.ts';
 import { listingImages } from './image-tool/index.ts';
-import { UNAPPLIED_PRICE } from './sku-table/unapplied-price.ts';
+import { UNAPPLIED_PRICE } from './unapplied-price.ts';
 
 const PASSED = { ok: true, requires_confirmation: false, errors: [], warnings: [] } as unknown as DraftCheck;
 const WARNED: DraftCheck = { ...PASSED, ok: false, requires_confirmation: true, warnings: ['A 2元'] };
@@ -96,11 +96,11 @@ test('a draft in any state gets all steps that it still needs', async () => {
 
 test('a typed price for all SKUs has to be applied before anything is created', async () => {
   await open('editing');
-  const price = document.body.appendChild(document.createElement('div'));
+  const price = document.body.appendChild(document.createElement('input'));
   price.setAttribute(UNAPPLIED_PRICE, 'true');
   await listing.createAndStart();
-  assert.equal(steps(), 'get');
-  assert.match(editor.state().message?.text ?? '', /批量价格还没有应用/);
+  assert.equal(steps(), '');
+  assert.equal(document.activeElement, price);
   price.remove();
   await listing.createAndStart();
   assert.match(steps(), /commit/);

@@ -8,7 +8,7 @@ import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { CREATE_TASK, type DraftEditor, JOIN_LIST, KEEP_AS_TASK, PUBLISH } from './draft-editor/index.ts';
 import { listingImages } from './image-tool/index.ts';
 import { questionAboutTwin } from './listed-already.ts';
-import { requireAppliedPrice } from './sku-table/unapplied-price.ts';
+import { arePricesApplied } from './unapplied-price.ts';
 
 /** The steps from a filled-in draft to its running publish tasks. Failures are shown on the page and never thrown. */
 export interface Listing {
@@ -74,7 +74,6 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
   /** Checks the draft and creates its product. When the check stops this, its result is returned. */
   async function commit(open: Draft, shown: Draft): Promise<Stopped | undefined> {
     const { id, state } = open;
-    requireAppliedPrice();
     if (!same([open.form, open.assets], [shown.form, shown.assets])) throw new Error(CHANGED);
     const check = await editor.checkWithApproval({ ofEveryWarning: requireAdopted !== undefined });
     if (requireAdopted && check.requires_confirmation && check.errors.length === 0) return { declined: true };
@@ -126,10 +125,11 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
   return {
     async createAndStart() {
       const { draft } = editor.state();
-      if (!draft) return;
+      if (!draft || !(isCreated(draft) || arePricesApplied())) return;
       await editor.runBuilderAction(createAndStart, requireAdopted ? PUBLISH : MAIN_ACTIONS[draft.state]);
     },
     async createTask() {
+      if (!arePricesApplied()) return;
       const label = editor.state().draft?.state === 'syncing' ? CREATE_TASK_AGAIN : CREATE_TASK;
       await editor.runBuilderAction(
         async (open, shown) => {

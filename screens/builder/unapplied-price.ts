@@ -1,8 +1,16 @@
-/** Marks the field for one price for all SKUs while its price isn't applied. */
+import { message } from 'antd';
+
+/** Marks a field that changes the prices of many SKUs while they don't have what was typed. Its value says how to go on. */
 export const UNAPPLIED_PRICE = 'data-unapplied-price';
 
-/** Fails when the seller has typed a price for all SKUs and not applied it. They would publish the old prices. */
-export function requireAppliedPrice(): void {
-  if (document.querySelector(`[${UNAPPLIED_PRICE}]`))
-    throw new Error('批量价格还没有应用。请点“应用到全部”，或清空这个价格');
+/**
+ * Whether all typed price changes are applied. Otherwise the seller would publish the old prices: they are led to the field,
+ * and what they wanted to do must not run.
+ */
+export function arePricesApplied(): boolean {
+  const field = document.querySelector<HTMLElement>(`[${UNAPPLIED_PRICE}]`);
+  if (!field) return true;
+  field.focus();
+  void message.error(field.getAttribute(UNAPPLIED_PRICE));
+  return false;
 }
