@@ -33,7 +33,7 @@ const OF_SKU = /^(第 \d+ 个SKU)?(?:SKU)?(“.*”)：.*?(价格|图片|库存|
 function nameOf({ attribute, message }: CheckIssue): string {
   const [, unnamed, name, field] = OF_SKU.exec(message) ?? [];
   if (field) return `${unnamed ?? name}的${field}`;
-  return attribute || (message.split(/[：“]/)[0] ?? '').replace(/^缺少/, '');
+  return attribute || (message.split(/[：“]/)[0] ?? '').replace(/^(缺少|还没有选择)/, '');
 }
 
 export function imagesLine({ summary: { main, detail } }: ListingReadiness): string {

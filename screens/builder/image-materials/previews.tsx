@@ -111,16 +111,18 @@ export function ImagePreviews({ item, editable, busy, change }: Props) {
         onCancel={() => setOpen(false)}
       >
         {category !== 'unused' && (
-          <ActionButton
-            uiRole="add"
-            title={ADD_FOLDER}
-            disabled={!editable}
-            onClick={() => add(category, changeInDialog)}
-          >
-            {`添加${shown?.label}`}
-          </ActionButton>
+          <div className="controls">
+            <ActionButton
+              uiRole="add"
+              title={ADD_FOLDER}
+              disabled={!editable}
+              onClick={() => add(category, changeInDialog)}
+            >
+              {`添加${shown?.label}`}
+            </ActionButton>
+            {showsAll && <span className="hint">也可以把下面图片的用途改为“{shown?.label}”</span>}
+          </div>
         )}
-        {showsAll && <p className="hint">已有的图片，把用途改为“{shown?.label}”就放到这里。</p>}
         <ImageList
           draft={item.id}
           images={(showsAll ? item.assets : shown?.images) ?? []}
