@@ -11,6 +11,6 @@ export function arePricesApplied(): boolean {
   const field = document.querySelector<HTMLElement>(`[${UNAPPLIED_PRICE}]`);
   if (!field) return true;
   field.focus();
-  void message.error(field.getAttribute(UNAPPLIED_PRICE));
+  void message.error({ key: UNAPPLIED_PRICE, content: field.getAttribute(UNAPPLIED_PRICE) });
   return false;
 }
