@@ -45,6 +45,8 @@ test('a price is read as sellers type and copy it, and one with two meanings is 
         '19.9 块',
         '19.9rmb',
         'CNY 19.90',
+        '19.9元/件',
+        '￥19.9元／个',
       ],
     ],
     [1299, ['1,299', '1，299', '￥1,299.00 ', '¥ 1,299.00元', '\u202d1,299\u202c']],
@@ -60,7 +62,7 @@ test('a price is read as sellers type and copy it, and one with two meanings is 
     '1.299,00',
     '29.9-39.9',
     '约30',
-    '30元/件',
+    '30元/箱',
     '3块5',
   ];
   const noPrices = ['', '元', '0', '-5', '5²', '½', '1e3', '1.2万元', '$35', '35美元', '5.', '99999999'];

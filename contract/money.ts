@@ -9,7 +9,8 @@ export const LOW_PRICE = 3;
 
 /** What sellers write beside a number of something, and spreadsheets show there. */
 const UNITS = {
-  yuan: /^(?:¥|RMB|CNY)|(?:元|块钱?|¥|RMB|CNY)$/gi,
+  // A price for one piece is the price.
+  yuan: /^(?:¥|RMB|CNY)|(?:元|块钱?|¥|RMB|CNY)(?:\/[件个份套只双条片张支把根块台本瓶罐盒包袋])?$/gi,
   percent: /%$/,
   // A box or a dozen is more than one.
   pieces: /[件个份套只双条片张支把根块台本瓶罐盒包袋]?装?$/,
@@ -95,7 +96,7 @@ export const LOSS = '亏本';
 
 /**
  * The plain digits of a number as the seller types it or copies it from a spreadsheet: “￥１，２９９。５” is 1299.5. Undefined
- * when it could mean something else, such as “1,29” or “30元/件”. Without a unit, the number is a bare factor: nobody writes
+ * when it could mean something else, such as “1,29” or “30元/箱”. Without a unit, the number is a bare factor: nobody writes
  * one in groups of digits, so its comma may be a wrong point.
  */
 export function typedNumber(text: string, unit?: keyof typeof UNITS): string | undefined {

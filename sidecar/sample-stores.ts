@@ -12,8 +12,8 @@ const OUTDOORS: PlatformIdentity = { platform_id: '670146835', platform_name: '�
 const TERMS = { 运费模板: '全国包邮（偏远地区除外）', 发货时效: '48小时' };
 
 /**
- * The stores of a small seller. Store 2 needs certificates and has them. Store 3 has no saved identity and requires additional attributes. Until the first login
- * check, the browser of store 4 shows the wrong shop, and in that of store 6 nobody is logged in.
+ * The stores of a small seller. Store 2 needs certificates and has them. Store 3 has no saved identity and requires
+ * additional attributes. Until the first login check, nobody is logged in to the stores 4 and 6.
  */
 export function sampleStores(time: Date): Store[] {
   const yesterday = { login_status: '已登录', last_checked: unixSeconds(time) - 24 * 3600 };
@@ -55,7 +55,7 @@ export function sampleStores(time: Date): Store[] {
       name: '毛球宠物',
       fields: { 店铺编号: 'ST04', 店铺后台名称: PETS.platform_name, 是否启用: '是', ...TERMS },
       platform_identity: PETS,
-      logged_in: STATIONERY,
+      logged_in: null,
     },
     {
       record_id: 'recstore05',

@@ -1,10 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { sampleStores } from './sample-stores.ts';
 import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts';
 
 test('a login check ends with the state that fits the logged-in shop', async t => {
   const root = testRoot();
   writeScript(root, { step_ms: 60_000, now: '2026-03-01T02:00:00Z' });
+  const wrongShop = { platform_id: '1', platform_name: '别家店' };
+  const stores = sampleStores(new Date()).map(store =>
+    store.record_id === 'recstore04' ? { ...store, logged_in: wrongShop } : store,
+  );
+  writeIn(root, 'runtime/sidecar-fixtures/stores.json', stores);
   const sidecar = startSidecar(t, root);
   const cases: [store: string, states: string[], text: string][] = [
     ['recstore01', ['checking', 'verified', 'verified'], '已登录'],

@@ -69,7 +69,7 @@ test('the text that a phone shares becomes a filled listing, while the seller go
   showProduct();
   await button('确认使用这些资料').click();
   await answer('确认填入');
-  await says(`当前表单保留此前导入的商品 ${ID} 的资料`);
+  while ((await listing()).form.title !== TITLE) await pause(50);
 
   const { form, assets } = await listing();
   assert.deepEqual([form.title, form.store_ids?.length, form.publish_date], [TITLE, 2, '2027-02-14']);

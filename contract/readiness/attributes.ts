@@ -56,8 +56,7 @@ export function missingCategories(form: DraftForm): CheckIssue[] {
   const found: CheckIssue[] = [];
   if (!first) found.push(issue('缺失', '缺少一级类目'));
   if (!second) found.push(issue('缺失', '缺少二级类目'));
-  // Some categories end with the second level.
-  else if (!third) found.push(issue('提醒', '还没有选择三级类目'));
+  else if (!third) found.push(issue('缺失', '还没有选择三级类目'));
   return found;
 }
 

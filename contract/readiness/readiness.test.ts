@@ -129,6 +129,7 @@ test('a complete draft has nothing open, and whatever is wrong is said once, wit
     [draft({ title: ' ' }), 'basic', 'blocked', [{ kind: '缺失' }]],
     [draft({}, { assets: draft().assets.slice(1) }), 'materials', 'blocked', [{ message: '缺少主图' }]],
     [draft({ category2: '' }), 'category', 'blocked', [{ message: '缺少二级类目' }]],
+    [draft({ category3: '' }), 'category', 'blocked', [{ message: '还没有选择三级类目' }]],
     [draft({ attributes: [] }), 'category', 'blocked', [pending, { kind: '缺失', attribute: '材质' }]],
     [
       draft({ attributes: [{ name: '材质', value: '木' }] }),
@@ -247,13 +248,6 @@ test('what the check answers is shown once, and leads to the place that it speak
   assert.deepEqual(readiness.sections.at(-1)?.issues, errors);
 
   const required = '属性“材质”：必填，没有填写（“暖屿”要求）';
-  const reminder = '还没有选择三级类目';
-  const refused = judge(draft({ category3: '' }), { check: { ...PASSED, ok: false, errors: [reminder] } });
-  assert.deepEqual(
-    refused.hints.filter(({ message }) => message === reminder).map(({ kind }) => kind),
-    ['缺失'],
-  );
-
   const unfilled = judge(draft({ attributes: [] }), { check: { ...PASSED, ok: false, errors: [required] } });
   assert.deepEqual(
     unfilled.hints

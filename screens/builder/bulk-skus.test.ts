@@ -25,7 +25,7 @@ test('a cell with line breaks or tabs stays one cell, as spreadsheets copy it', 
       ['"大"号', '', 9.9],
     ],
   );
-  assert.throws(() => skusFromText(`${text}元/件`), { message: /^第 3 行：金额/ });
+  assert.throws(() => skusFromText(`${text}元/箱`), { message: /^第 3 行：金额/ });
 });
 
 const REFUSED: readonly [fault: string, line: string, message: RegExp][] = [

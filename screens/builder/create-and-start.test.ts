@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
-import type { Draft, DraftCheck, DraftState } from '../../contract/drafts.ts';
+import { type Draft, type DraftCheck, type DraftState, emptySku } from '../../contract/drafts.ts';
 import { REVISION_CONFLICT } from '../../contract/phrases.ts';
 import { testDraft } from '../../contract/test-draft.ts';
+import type { Question } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { createListing, type Listing } from './create-and-start.ts';
 import { createDraftEditor, type DraftEditor } from './draft-editor/index.ts';
 import { listingImages } from './image-tool/index.ts';
-import { UNAPPLIED_PRICE } from './sku-table/unapplied-price.ts';
+import { UNAPPLIED_PRICE } from './unapplied-price.ts';
 
 const PASSED = { ok: true, requires_confirmation: false, errors: [], warnings: [] } as unknown as DraftCheck;
 const WARNED: DraftCheck = { ...PASSED, ok: false, requires_confirmation: true, warnings: ['A 2元'] };
@@ -16,6 +17,7 @@ let draft: Draft;
 let sent: string[] = [];
 let answers: Record<string, (payload: Draft) => unknown>;
 let agreed: boolean;
+let asked: string;
 let whileAsked: (() => void) | undefined;
 let editor: DraftEditor;
 let listing: Listing;
@@ -41,7 +43,8 @@ async function invoke(type: string, payload: Draft) {
 }
 Object.assign(window, { listingApp: { invoke } });
 
-const ask = async () => {
+const ask = async ({ content }: Question) => {
+  asked = content;
   whileAsked?.();
   return agreed;
 };
@@ -114,11 +117,11 @@ test('a draft that follows an adopted plan is published from the page of its pla
 
 test('a typed price for all SKUs has to be applied before anything is created', async () => {
   await open('editing');
-  const price = document.body.appendChild(document.createElement('div'));
+  const price = document.body.appendChild(document.createElement('input'));
   price.setAttribute(UNAPPLIED_PRICE, 'true');
   await listing.createAndStart();
-  assert.equal(steps(), 'get');
-  assert.match(editor.state().message?.text ?? '', /批量价格还没有应用/);
+  assert.equal(steps(), '');
+  assert.equal(document.activeElement, price);
   price.remove();
   await listing.createAndStart();
   assert.match(steps(), /commit/);
@@ -135,6 +138,21 @@ test('a store gets a second product with the same title only when the seller agr
   agreed = false;
   await listing.createAndStart();
   assert.equal(steps(), 'check get');
+  agreed = true;
+  await listing.createAndStart();
+  assert.match(steps(), /commit/);
+});
+
+test('a price below the cost reaches a store only when the seller agrees', async () => {
+  answers['stores.list'] = () => [{ record_id: 's2', fields: { 店铺编号: 'STORE02', 是否启用: '是' } }];
+  await open('editing');
+  const sku = { ...emptySku('k'), value1: '红', price: 20, cost: 9, shipping_fee: 3 };
+  draft = { ...draft, form: { ...draft.form, skus: [sku], store_overrides: { s2: { k: { price: 11.9 } } } } };
+  editor.acceptBuilderItem(draft);
+  agreed = false;
+  await listing.createAndStart();
+  assert.match(asked, /“红”在 ST02 卖 11.90 元/);
+  assert.doesNotMatch(steps(), /commit/);
   agreed = true;
   await listing.createAndStart();
   assert.match(steps(), /commit/);

@@ -8,8 +8,9 @@ import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { CREATE_TASK, type DraftEditor, JOIN_LIST, KEEP_AS_TASK, PUBLISH } from './draft-editor/index.ts';
 import { listingImages } from './image-tool/index.ts';
 import { questionAboutTwin } from './listed-already.ts';
+import { questionAboutLoss } from './loss-question.ts';
 import { openPlannedListing, plannedProduct } from './planned-listing.ts';
-import { requireAppliedPrice } from './sku-table/unapplied-price.ts';
+import { arePricesApplied } from './unapplied-price.ts';
 
 /** The steps from a filled-in draft to its running publish tasks. Failures are shown on the page and never thrown. */
 export interface Listing {
@@ -81,7 +82,6 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
       await openPlannedListing(navigate, product);
       return { declined: true };
     }
-    requireAppliedPrice();
     if (!same([open.form, open.assets], [shown.form, shown.assets])) throw new Error(CHANGED);
     const check = await editor.checkWithApproval({ ofEveryWarning: requireAdopted !== undefined });
     if (requireAdopted && check.requires_confirmation && check.errors.length === 0) return { declined: true };
@@ -99,8 +99,13 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
   }
 
   async function openQuestions(draft: Draft): Promise<Question[]> {
-    const ofTwin = await questionAboutTwin(draft, editor.state().stores);
-    return [...(ofTwin ? [ofTwin] : []), ...(listingImages.isAwaited(draft.id) ? [WITHOUT_IMAGE] : [])];
+    const { stores } = editor.state();
+    const questions = [
+      questionAboutLoss(draft.form, stores),
+      await questionAboutTwin(draft, stores),
+      listingImages.isAwaited(draft.id) && WITHOUT_IMAGE,
+    ];
+    return questions.filter(question => question !== undefined && question !== false);
   }
 
   async function readCreated(id: string): Promise<Draft> {
@@ -133,10 +138,11 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
   return {
     async createAndStart() {
       const { draft } = editor.state();
-      if (!draft) return;
+      if (!draft || !(isCreated(draft) || arePricesApplied())) return;
       await editor.runBuilderAction(createAndStart, requireAdopted ? PUBLISH : MAIN_ACTIONS[draft.state]);
     },
     async createTask() {
+      if (!arePricesApplied()) return;
       const label = editor.state().draft?.state === 'syncing' ? CREATE_TASK_AGAIN : CREATE_TASK;
       await editor.runBuilderAction(
         async (open, shown) => {

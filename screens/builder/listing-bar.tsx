@@ -15,6 +15,7 @@ import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { SampleTag } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
+import { isTypingTaken, useRefusedText } from '../kit/unsaved-texts.ts';
 import { CREATION_UNFINISHED, type Listing, MAIN_ACTIONS, SEE_TASKS } from './create-and-start.ts';
 import { fillInDefaults } from './defaults.ts';
 import {
@@ -29,7 +30,7 @@ import { focusBuilderField } from './focus-field.ts';
 import { Freight } from './freight.tsx';
 import { HOW_IT_WORKS } from './introduction.tsx';
 import { useLinkReads } from './link/use-link-reads.ts';
-import { factsLine, missingLine, salesLine } from './listing-lines.ts';
+import { imagesLine, missingLine, salesLine } from './listing-lines.ts';
 import { ListingPlanOverview } from './plan-overview.tsx';
 import { TO_PLANNED_LISTING } from './planned-listing.ts';
 import { RecoverySteps } from './recovery-steps.tsx';
@@ -195,11 +196,17 @@ function Standing({ showHints, ...shown }: Props) {
   // The stores also take a product without detail images. The check decides.
   const missing = checkCurrent && check?.ok ? [] : hints.filter(isFault);
   const [first] = missing;
-  const status = statusOf(shown, missing.length > 0);
+  const refused = useRefusedText();
+  const status: Status | null = refused
+    ? { kind: 'error', text: `没有保存：${refused.refusal}` }
+    : statusOf(shown);
   const hasRoom = !status || status.kind === 'success';
   /** What the check has found for no field can only be read. */
-  const settle = () =>
-    first && first.target !== 'formal' ? focusBuilderField(first.target, first) : showHints();
+  const settle = () => {
+    if (!isTypingTaken()) return;
+    if (first && first.target !== 'formal') focusBuilderField(first.target, first);
+    else showHints();
+  };
   return (
     <div className="listing-bar-standing">
       <p data-kind={status?.kind} role="status" title={status?.text}>
@@ -212,7 +219,7 @@ function Standing({ showHints, ...shown }: Props) {
           status?.text
         )}
       </p>
-      {status?.brief && (
+      {(refused || status?.brief) && (
         <ActionButton size="small" onClick={settle}>
           去处理
         </ActionButton>
@@ -230,20 +237,14 @@ function Standing({ showHints, ...shown }: Props) {
           {missingLine(missing)}
         </button>
       )}
-      {hasRoom && <span>{factsLine(draft, readiness)}</span>}
+      {hasRoom && <span>{imagesLine(readiness)}</span>}
     </div>
   );
 }
 
-/** What is wrong with a SKU, and all that is missing. */
-const FOUND_BY_PAGE = /^(第 \d+ 个)?SKU“|^属性“|^缺少|：没有(?:填写|选择)$/;
-
 type Status = Omit<BuilderStatusMessage, 'id' | 'label'>;
 
-function statusOf(
-  { draft, message, check, checkCurrent }: Omit<Props, 'showHints'>,
-  isLacking: boolean,
-): Status | null {
+function statusOf({ draft, message, check, checkCurrent }: Omit<Props, 'showHints'>): Status | null {
   // The notice above says how far the stores are. "Not started yet" may have been said before.
   const isStarted = draft.publication && draft.publication.phase !== 'waiting';
   if (message?.id === draft.id && !(isStarted && message.kind === 'success')) return message;
@@ -251,12 +252,5 @@ function statusOf(
   if (draft.state === 'syncing') return { kind: 'warning', text: CREATION_UNFINISHED };
   if (draft.state === 'ready') return { kind: 'success', text: '已加入上架列表，尚未执行发布' };
   if (draft.state === 'created') return { kind: 'success', text: '商品记录已创建，尚未加入上架列表' };
-  if (!check) return null;
-  if (checkCurrent) return checkOutcome(check);
-  // What the page itself finds comes first. It knows when that was corrected.
-  if (isLacking) return null;
-  const others = check.errors.filter(error => !FOUND_BY_PAGE.test(error));
-  return others.length > 0
-    ? { kind: 'warning', text: `上次检查后内容有变化。上次提到：${others.join('；')}` }
-    : null;
+  return check && checkCurrent ? checkOutcome(check) : null;
 }

@@ -1,4 +1,4 @@
-import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
+import { type DraftForm, targetStores } from '../../contract/drafts.ts';
 import type { CheckIssue, ListingReadiness } from '../../contract/readiness/index.ts';
 import { type StoreRecord, shortStoreName } from '../../contract/stores.ts';
 import { priceRange } from './store-prices-and-stocks.ts';
@@ -7,10 +7,10 @@ import { priceRange } from './store-prices-and-stocks.ts';
 const MOST_STORES = 8;
 const MOST_MISSING = 3;
 
-/** Where the product will be sold. The stores are named: they may have been chosen by default. */
+/** Where the product will be sold, and for how much. The stores are named: they may have been chosen by default. */
 export function salesLine(form: DraftForm, stores: StoreRecord[] | null): string {
   const ids = targetStores(form);
-  const skus = `${form.skus?.length ?? 0} 个SKU`;
+  const skus = [`${form.skus?.length ?? 0} 个SKU`, priceRange(form)].filter(Boolean).join(' · ');
   if (ids.length === 0) return `${skus}，还没有选择店铺`;
   if (!stores) return `在 ${ids.length} 家店铺上架 ${skus}`;
   const names = ids.slice(0, MOST_STORES).map(id => {
@@ -33,10 +33,9 @@ const OF_SKU = /^(第 \d+ 个SKU)?(?:SKU)?(“.*”)：.*?(价格|图片|库存|
 function nameOf({ attribute, message }: CheckIssue): string {
   const [, unnamed, name, field] = OF_SKU.exec(message) ?? [];
   if (field) return `${unnamed ?? name}的${field}`;
-  return attribute || (message.split(/[：“]/)[0] ?? '').replace(/^缺少/, '');
+  return attribute || (message.split(/[：“]/)[0] ?? '').replace(/^(缺少|还没有选择)/, '');
 }
 
-export function factsLine({ form }: Draft, { summary }: ListingReadiness): string {
-  const { main, detail } = summary;
-  return [priceRange(form), `主图 ${main} 张`, `详情图 ${detail} 张`].filter(Boolean).join(' · ');
+export function imagesLine({ summary: { main, detail } }: ListingReadiness): string {
+  return `主图 ${main} 张 · 详情图 ${detail} 张`;
 }

@@ -13,6 +13,7 @@ import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { DraftPicker } from './draft-picker.tsx';
 import { chooseStores } from './store-prices-and-stocks.ts';
 import { StoresField } from './stores-field.tsx';
+import { usualStoresNote } from './usual-target.ts';
 import './target-bar.css';
 
 interface Props
@@ -63,6 +64,7 @@ export const TargetBar = memo((props: Props) => {
             editor={editor}
           />
         )}
+        <span className="hint target-bar-usual">{draft && usualStoresNote(draft)}</span>
         <SaveStatus {...props} />
       </div>
       {draft && (

@@ -2,9 +2,19 @@ import { localDay } from '../../contract/days.ts';
 import { type Draft, type DraftForm, type DraftSummary, targetStores } from '../../contract/drafts.ts';
 import { type StoreRecord, storeCode, storeEnabled, storeName } from '../../contract/stores.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { same } from '../kit/merge-changes.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
 import type { FormPatch } from './draft-editor/index.ts';
 import { inStores } from './store-prices-and-stocks.ts';
+
+/** The stores with which the newest listing began. */
+let usual: string[] = [];
+
+/** Said beside the stores until the seller changes them. */
+export function usualStoresNote({ state, form }: Draft): string {
+  const isUsual = usual.length > 0 && same(usual, targetStores(form));
+  return state === 'editing' && isUsual ? '店铺和上次相同' : '';
+}
 
 /**
  * What a new listing begins with: the stores that have the last published product, and today. The seller sees both, and
@@ -17,7 +27,8 @@ export async function usualTarget(): Promise<FormPatch> {
       invokeInBackground('builder.list', {}, READ_LIMIT),
       invokeInBackground('stores.list', {}, READ_LIMIT),
     ]);
-    const inUsualStores = inStores(usualStores(drafts, stores)) as (form: DraftForm) => DraftForm;
+    usual = usualStores(drafts, stores);
+    const inUsualStores = inStores(usual) as (form: DraftForm) => DraftForm;
     return form => ({ ...inUsualStores(form), publish_date });
   } catch {
     // The seller chooses the stores then.

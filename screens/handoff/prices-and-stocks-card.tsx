@@ -7,6 +7,7 @@ import type { DraftEditor } from '../builder/draft-editor/index.ts';
 import { pickImages } from '../builder/pick-images.ts';
 import { BatchToolsButton, SkuTableEditor, useBatchTools } from '../builder/sku-table/index.ts';
 import { ownOffers } from '../builder/store-prices-and-stocks.ts';
+import { arePricesApplied } from '../builder/unapplied-price.ts';
 import { UndoButton } from '../builder/undo-button.tsx';
 import { ActionButton } from '../kit/actions/index.ts';
 import { Card } from '../kit/page/index.ts';
@@ -100,7 +101,7 @@ export function PricesAndStocksCard({
         <Tabs
           size="small"
           activeKey={store}
-          onChange={key => isTypingTaken() && choose(key)}
+          onChange={key => isTypingTaken() && arePricesApplied() && choose(key)}
           items={[
             { key: ALL_STORES, label: '全部店铺' },
             ...(ids.length > 1 ? ids : []).map(id => ({

@@ -6,7 +6,7 @@ import { DayField } from '../builder/day-field.tsx';
 import type { DraftEditor, EditorState } from '../builder/draft-editor/index.ts';
 import { chooseStores } from '../builder/store-prices-and-stocks.ts';
 import { StoresField } from '../builder/stores-field.tsx';
-import { publishDay } from '../builder/usual-target.ts';
+import { publishDay, usualStoresNote } from '../builder/usual-target.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { Card, SampleTag } from '../kit/page/index.ts';
@@ -41,7 +41,7 @@ export function StoresAndDayCard({ state, draft, editor, handoff, navigate, inWo
       title="目标店铺 / 平台"
       note={
         <>
-          平台：{handoff.target_platform} <SampleTag />
+          平台：{handoff.target_platform} <SampleTag /> {usualStoresNote(draft)}
         </>
       }
       actions={

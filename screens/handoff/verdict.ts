@@ -1,7 +1,6 @@
-import { type Draft, type DraftForm, storeOffer, targetStores } from '../../contract/drafts.ts';
+import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
 import { LOSS } from '../../contract/money.ts';
 import { productCode } from '../../contract/product-codes.ts';
-import { isSoldAtLoss } from '../../contract/readiness/skus.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
 import { hasOwnPrices } from '../../contract/sku-matrix.ts';
@@ -16,7 +15,7 @@ import {
   PUBLISH,
 } from '../builder/draft-editor/index.ts';
 import { draftStanding, isPublished, isUnderWay } from '../builder/draft-standing.ts';
-import { priceRange } from '../builder/store-prices-and-stocks.ts';
+import { priceRange, soldAtLoss } from '../builder/store-prices-and-stocks.ts';
 import type { Tone } from '../kit/tones.tsx';
 import { areBeingMade, areMadeHere, hasFinishedImages } from '../plan/image-progress.ts';
 import { STILL_MADE } from '../plan/images/stop-images.ts';
@@ -266,7 +265,7 @@ function publicationIn({ draft: { form }, stores }: Situation): string {
   // Their list wasn't read yet, or they are gone from it.
   if (known.length < ids.length) codes.push(`${ids.length - known.length} 家未知店铺`);
   const { skus = [] } = form;
-  const isLoss = skus.some(sku => ids.some(id => isSoldAtLoss({ ...sku, ...storeOffer(sku, form, id) })));
-  const prices = priceRange(form) && `，售价 ${priceRange(form)}${isLoss ? `（有${LOSS}）` : ''}`;
+  const loss = soldAtLoss(form).length > 0 ? `（有${LOSS}）` : '';
+  const prices = priceRange(form) && `，售价 ${priceRange(form)}${loss}`;
   return `将在 ${codes.join('、')} 上架 ${skus.length} 个SKU${prices}。`;
 }

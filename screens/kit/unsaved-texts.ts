@@ -57,6 +57,11 @@ export function refusedTextAtCursor(): OpenText | undefined {
   return text?.refusal ? text : undefined;
 }
 
+/** A text that was refused and still stands in its field, while the record has the old value. */
+export function useRefusedText(): OpenText | undefined {
+  return useSyncExternalStore(followOpenTexts, () => [...texts.values()].find(({ refusal }) => refusal));
+}
+
 /** Whether the seller is typing something that a click would take over, so that nobody knows yet what is missing. */
 export function useIsTyping(): boolean {
   return useSyncExternalStore(followOpenTexts, isTyping);

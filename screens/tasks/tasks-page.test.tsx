@@ -304,7 +304,7 @@ test('a start is sent after the seller has read what it is about', async t => {
   t.after(board.open());
   await change(SELECTED);
   await press('启动', '.task-toolbar');
-  assert.match(textOf(all('.start-dialog')[0] as HTMLElement), /2 家店铺上架 1 个商品，共 2 条任务/);
+  assert.match(textOf(all('.start-dialog')[0] as HTMLElement), /将在 .+、.+ 上架“.+”，共 2 条任务/);
   assert.equal(textOf(document.activeElement as HTMLElement), '关闭');
 
   await press('启动', '.ant-modal-footer');

@@ -24,11 +24,13 @@ export function CategoryChange({ form }: { form: DraftForm }) {
 
 /** Whether the category has changed since values were filled in. The seller can hide this notice. */
 function useCategoryChange(form: DraftForm): [changed: boolean, hide: () => void] {
-  const categories = JSON.stringify(categoryNames(form));
-  const [last, setLast] = useState({ categories, changed: false });
-  if (last.categories !== categories) {
+  const names = categoryNames(form);
+  // Until all levels are chosen, the values still belong to the category before.
+  const category = names.every(Boolean) ? JSON.stringify(names) : '';
+  const [last, setLast] = useState({ category, changed: false });
+  if (category && last.category !== category) {
     const filled = form.attributes?.some(({ value }) => value !== '') ?? false;
-    setLast({ categories, changed: last.changed || filled });
+    setLast({ category, changed: last.changed || (last.category !== '' && filled) });
   }
-  return [last.changed, () => setLast({ categories, changed: false })];
+  return [last.changed, () => setLast({ ...last, changed: false })];
 }

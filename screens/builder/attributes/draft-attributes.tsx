@@ -94,7 +94,9 @@ export function AttributePanel({ item, editable, change, onState }: Props) {
           }
         />
       )}
-      {fromSource && <SourceReference category={source_category} />}
+      {fromSource && (
+        <SourceReference category={source_category} isChosen={categoryNames(form).every(Boolean)} />
+      )}
       {/* Another product brings values of its own. */}
       <CategoryChange key={item.source_goods_id} form={form} />
       <RuleWarnings warnings={schema.warnings} reading={reading} reload={reload} />

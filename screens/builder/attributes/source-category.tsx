@@ -7,14 +7,14 @@ import { categoryPatch } from './category-path.tsx';
 type Category = Draft['source_category'];
 
 /** What is known about the category of the source product. */
-export function SourceReference({ category }: { category: Category }) {
+export function SourceReference({ category, isChosen }: { category: Category; isChosen: boolean }) {
   return (
     <Alert
       type="info"
       showIcon
       title={
         <>
-          {referenceText(category)}
+          {referenceText(category, isChosen)}
           <div>属性值可以直接选用来源商品的；平台要求以读取到的平台属性为准。</div>
         </>
       }
@@ -22,12 +22,12 @@ export function SourceReference({ category }: { category: Category }) {
   );
 }
 
-function referenceText(category: Category): string {
+function referenceText(category: Category, isChosen: boolean): string {
   if (category?.status === 'local')
     return `本地类目参考：${category.names.join(' → ')}；已按完整编号匹配，请核对店铺发布路径。`;
   if (category?.matched_names.length)
     return `来源商品类目：${category.matched_names.join(' → ')}，请核对后选择。`;
-  return '没有找到来源商品的类目，请自行选择。';
+  return `没有找到来源商品的类目，${isChosen ? '按你选择的类目填写' : '请自行选择'}。`;
 }
 
 interface RecommendationsProps {

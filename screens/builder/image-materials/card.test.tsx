@@ -92,6 +92,25 @@ test('a failure in the open preview is shown above it', async t => {
   assert.match(String(said.mock.calls[0]?.arguments[0]), /图片正在使用/);
 });
 
+test('a folder replaces images without a question only when they come from a folder, too', async () => {
+  refusal = '';
+  answers['builder.pick_folder'] = draft;
+  sent.length = 0;
+  const press = (button: string) =>
+    act(async () => {
+      document.querySelector<HTMLElement>(button)?.click();
+      await new Promise(done => setTimeout(done, 5));
+    });
+  const choose = '[data-action-label="选择商品文件夹"]';
+  const chosen = () => sent.filter(([type]) => type === 'builder.pick_folder').length;
+  await press(choose);
+  assert.equal(chosen(), 0);
+  await press('.ant-modal-confirm [data-ui-role=primary]');
+  assert.equal(chosen(), 1);
+  await press(choose);
+  assert.equal(chosen(), 2);
+});
+
 const tool = () => [...document.querySelectorAll<HTMLElement>('.image-tool')].at(-1);
 const click = (label: string) =>
   act(async () => tool()?.querySelector<HTMLElement>(`[data-action-label="${label}"]`)?.click());

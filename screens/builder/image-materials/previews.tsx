@@ -42,6 +42,8 @@ const GOOD_IMAGES: Record<AssetCategory, string> = {
 export function ImagePreviews({ item, editable, busy, change }: Props) {
   const [category, setCategory] = useState<AssetCategory>('main');
   const [open, setOpen] = useState(false);
+  /** There was none of this kind when the dialog opened, so it shows all images: some may belong here. */
+  const [showsAll, showAll] = useState(false);
   const kinds = builderImageCategories.map(({ value, label }) => ({
     value,
     label,
@@ -57,6 +59,7 @@ export function ImagePreviews({ item, editable, busy, change }: Props) {
     );
   const preview = (value: AssetCategory) => {
     setCategory(value);
+    showAll(item.assets.every(asset => asset.category !== value));
     setOpen(true);
   };
   return (
@@ -86,9 +89,9 @@ export function ImagePreviews({ item, editable, busy, change }: Props) {
                 type="button"
                 data-kind={value}
                 aria-label={`添加${label}`}
-                title={ADD_FOLDER}
+                title={item.assets.length > 0 ? '从已有图片里选，或添加文件夹里的图片' : ADD_FOLDER}
                 disabled={!editable}
-                onClick={() => add(value, change)}
+                onClick={() => (item.assets.length > 0 ? preview(value) : add(value, change))}
               >
                 <KindName label={label} count={value === 'sku' && pictured > 0 ? undefined : 0} />
                 <span className="image-kind-advice">
@@ -108,18 +111,21 @@ export function ImagePreviews({ item, editable, busy, change }: Props) {
         onCancel={() => setOpen(false)}
       >
         {category !== 'unused' && (
-          <ActionButton
-            uiRole="add"
-            title={ADD_FOLDER}
-            disabled={!editable}
-            onClick={() => add(category, changeInDialog)}
-          >
-            {`添加${shown?.label}`}
-          </ActionButton>
+          <div className="controls">
+            <ActionButton
+              uiRole="add"
+              title={ADD_FOLDER}
+              disabled={!editable}
+              onClick={() => add(category, changeInDialog)}
+            >
+              {`添加${shown?.label}`}
+            </ActionButton>
+            {showsAll && <span className="hint">也可以把下面图片的用途改为“{shown?.label}”</span>}
+          </div>
         )}
         <ImageList
           draft={item.id}
-          images={shown?.images ?? []}
+          images={(showsAll ? item.assets : shown?.images) ?? []}
           editable={editable}
           busy={busy}
           change={changeInDialog}

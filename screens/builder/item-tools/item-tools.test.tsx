@@ -14,6 +14,7 @@ import {
 import { testDraft } from '../../../contract/test-draft.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { type FormPatch, patchedForm, type RunAction } from '../draft-editor/index.ts';
+import { arePricesApplied } from '../unapplied-price.ts';
 import { AutoTidyTool, BuilderPriceTool, BuilderTitleTool } from './index.ts';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);
@@ -59,7 +60,9 @@ test('new prices go to the ticked SKUs by id, and to none when a price has chang
   const tool = (now: Draft) => <BuilderPriceTool {...props} item={now} id="d1" selected={['a', 'b']} />;
   await show(tool(item));
   const amount = document.querySelector('[aria-label="调价幅度"]') as HTMLInputElement;
+  assert.ok(arePricesApplied());
   await typeInto(amount, '1.5');
+  assert.ok(!arePricesApplied());
   await click(button('预览新价'));
 
   await show(tool(draft([sku('a', 12), sku('b', 0.05), sku('c', 7)])));
@@ -69,6 +72,7 @@ test('new prices go to the ticked SKUs by id, and to none when a price has chang
   await show(tool(item));
   await click(button('应用价格'));
   assert.equal(patches.length, 1);
+  assert.ok(arePricesApplied());
   const later = form({ skus: [sku('new', 3), ...(item.form.skus ?? [])] });
   assert.deepEqual(
     later.skus?.map(({ price }) => price),

@@ -6,6 +6,7 @@ import { refuseCells } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
+import { UNAPPLIED_PRICE } from '../unapplied-price.ts';
 import { ImageMatchTool } from './image-match.tsx';
 import {
   type ChangedPrice,
@@ -35,6 +36,9 @@ const CHANGES = (Object.keys(PRICE_CHANGES) as PriceChange[]).map(value => ({
   label: PRICE_CHANGES[value].label,
 }));
 
+const NO_CHANGE = '0';
+const UNAPPLIED = '调价还没有应用。请点“预览新价”后应用，或改回 0';
+
 /** Changes the prices of SKUs, and finds images for them. */
 export function BuilderPriceTool({ id, act, selected, ownPrices = true, ...tool }: Props) {
   return (
@@ -48,7 +52,7 @@ export function BuilderPriceTool({ id, act, selected, ownPrices = true, ...tool 
 /** Changes the prices of the ticked SKUs, or of all when none is ticked. */
 function PriceChanges({ item, editable, apply, selected }: Omit<Props, 'id' | 'act' | 'ownPrices'>) {
   const [change, setChange] = useState<PriceChange>('add');
-  const [text, setText] = useState('0');
+  const [text, setText] = useState(NO_CHANGE);
   const [preview, setPreview] = useState<ChangedPrice[] | null>(null);
 
   const skus = item.form.skus ?? [];
@@ -57,6 +61,7 @@ function PriceChanges({ item, editable, apply, selected }: Omit<Props, 'id' | 'a
   const priced = scope.filter(isPriced);
   const unpriced = scope.length - priced.length;
   const { amount, refusal } = readAmount(change, text);
+  const isUnapplied = text.trim() !== '' && amount !== 0;
   const showPreview = () => {
     if (amount !== undefined && isTypingTaken()) setPreview(changedPrices(priced, change, amount));
   };
@@ -76,7 +81,8 @@ function PriceChanges({ item, editable, apply, selected }: Omit<Props, 'id' | 'a
         aria-label="调价幅度"
         value={text}
         suffix={PRICE_CHANGES[change].unit}
-        status={refusal && 'error'}
+        {...{ [UNAPPLIED_PRICE]: isUnapplied ? UNAPPLIED : undefined }}
+        status={refusal ? 'error' : isUnapplied ? 'warning' : undefined}
         disabled={!editable}
         onPaste={event => refuseCells(event, '这里只填一个数')}
         onFocus={event => event.target.select()}
@@ -103,7 +109,10 @@ function PriceChanges({ item, editable, apply, selected }: Omit<Props, 'id' | 'a
         prices={preview}
         skus={skus}
         editable={editable}
-        apply={apply}
+        apply={patch => {
+          apply(patch);
+          setText(NO_CHANGE);
+        }}
         close={() => setPreview(null)}
       />
     </>

@@ -55,7 +55,7 @@ export const LinkCard = memo((props: Props) => {
       {notices.length > 0 && (
         <Alert type={item.copy_title_pending ? 'warning' : 'success'} showIcon title={notices.join('；')} />
       )}
-      {source && <p className="hint">当前表单保留此前导入的商品 {source} 的资料</p>}
+      {source && !read.isFilled && <p className="hint">当前表单保留此前导入的商品 {source} 的资料</p>}
       {isOpen && read.preview && (
         <LinkPreview
           key={read.preview.token}

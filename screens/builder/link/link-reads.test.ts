@@ -119,7 +119,10 @@ test('a product takes the place only of what the seller has seen and agreed to r
   const rejoined = reads.rejoin('d', reopened);
   await answer(filled);
   await Promise.all([filling, rejoined]);
-  assert.deepEqual([edited.filled, reopened.filled, reads.state().d], [[filled], [filled], { text: LINK }]);
+  assert.deepEqual(
+    [edited.filled, reopened.filled, reads.state().d],
+    [[filled], [filled], { text: LINK, isFilled: true }],
+  );
 });
 
 test('nobody is asked whether a product may fill a listing that is still empty', async () => {

@@ -22,6 +22,8 @@ export interface LinkRead {
   preview?: BuilderLinkPreview;
   /** Why the page has brought nothing. */
   unread?: string;
+  /** The listing has just got the product of this very link. */
+  isFilled?: true;
 }
 
 type FilledEditor = Pick<DraftEditor, 'runBuilderAction' | 'acceptBuilderItem' | 'forgetLeftOut'>;
@@ -98,7 +100,7 @@ export function createLinkReads(ask: Ask): LinkReads {
     const { text } = readOf(id);
     try {
       const filled = await invokeInBackground('builder.link_apply', consent, FILL_LIMIT);
-      change({ [id]: { text } });
+      change({ [id]: { text, isFilled: true } });
       return filled;
     } catch (failure) {
       const reason = failureText(failure);

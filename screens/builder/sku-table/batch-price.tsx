@@ -6,7 +6,7 @@ import { usePageState } from '../../kit/page-state.ts';
 import { CLICKED_THROUGH } from '../../kit/refusal-tip.tsx';
 import { refuseCells } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
-import { UNAPPLIED_PRICE } from './unapplied-price.ts';
+import { UNAPPLIED_PRICE } from '../unapplied-price.ts';
 
 interface Props {
   /** The id of the draft or the product with the SKUs. */
@@ -14,6 +14,8 @@ interface Props {
   editable: boolean;
   setPrices(price: number): void;
 }
+
+const UNAPPLIED = '批量价格还没有应用。请点“应用到全部”，或清空这个价格';
 
 /** Under this key, the page keeps a price that was typed and not applied. */
 export function batchPriceKey(id: string): string {
@@ -40,12 +42,13 @@ export function BatchPrice({ id, editable, setPrices }: Props) {
   }
 
   return (
-    <div className="sku-batch" {...{ [UNAPPLIED_PRICE]: empty ? undefined : true }}>
+    <div className="sku-batch">
       <Tooltip title={refusal} open={refusal !== '' && isFocused} styles={CLICKED_THROUGH}>
         <Input
           ref={input}
           className="sku-batch-price"
           aria-label="批量价格"
+          {...{ [UNAPPLIED_PRICE]: empty ? undefined : UNAPPLIED }}
           placeholder="批量价格"
           inputMode="decimal"
           suffix="元"

@@ -1,16 +1,14 @@
-import { message } from 'antd';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { readPageState, writePageState } from '../../kit/page-state.ts';
-import { failureText } from '../../kit/ui-report.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
 import { BuilderPriceTool } from '../item-tools/index.ts';
 import { BuilderSkuCopyPanel, type SkuCopyHost } from '../sku-copy/index.ts';
+import { arePricesApplied } from '../unapplied-price.ts';
 import { BatchImage } from './batch-image.tsx';
 import { BatchPrice, batchPriceKey } from './batch-price.tsx';
 import type { SkuTableItem } from './item.ts';
-import { requireAppliedPrice } from './unapplied-price.ts';
 
 /** The tools for many SKUs. Folded ones keep what the seller has typed in them. */
 export type ShownTools = 'none' | 'open' | 'folded';
@@ -42,13 +40,8 @@ export function useBatchTools(id: string): ToolsState {
   return {
     shown,
     toggle() {
-      if (shown !== 'open') return show('open');
-      try {
-        requireAppliedPrice();
-        show('folded');
-      } catch (refusal) {
-        void message.error(failureText(refusal));
-      }
+      if (shown !== 'open') show('open');
+      else if (arePricesApplied()) show('folded');
     },
   };
 }

@@ -156,6 +156,8 @@ function LastColumns({ row, field, editable, last, actions }: LastProps) {
           disabled={!editable || last}
           aria-description={describedCell(row.number)}
           onClick={event => {
+            // The second click of a double click meets the next row, which has moved up.
+            if (event.detail > 1) return;
             focusNeighbour(event.currentTarget);
             forgetRow(event.currentTarget.closest('tr'));
             actions.remove(id);
