@@ -1,9 +1,11 @@
+import { createElement, Fragment } from 'react';
 import type { JobView } from '../../contract/listing-jobs.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { IMAGES_FOLLOW_PLAN } from '../../contract/phrases.ts';
 import type { PlanScope } from '../../contract/product-plan.ts';
 import { ask } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { ModelPrice } from '../kit/page/index.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
 import { generatePlan, PLAN_PLACE } from '../plan/generate-plan.ts';
@@ -17,6 +19,7 @@ import { openProduct } from '../plan/open-product/open-products.ts';
 import { untilLeft } from '../plan/open-product/until-left.ts';
 import { shownPlan } from '../plan/plan-editor/shown-plan.ts';
 import { productName } from '../plan/products.ts';
+import { closedReason } from '../plan/sections/closed-reason.ts';
 import { meantProduct } from './meant-product.ts';
 
 export interface PlanOutcome extends Outcome {
@@ -64,6 +67,8 @@ export async function sendPlanInstruction(
   const { job, work, readFailure } = product.state();
   if (!job) throw new Error(readFailure);
   if (work) throw new Error(`“${name}”${work.label}。请等它结束，再说一次。`);
+  const closed = closedReason(product.state());
+  if (closed) throw new Error(closed);
 
   // One that was made for another way to follow the reference product can only be made anew as a whole.
   const isWhole = !shownPlan(job).plan;
@@ -73,7 +78,8 @@ export async function sendPlanInstruction(
   const verb = isWhole ? '生成' : '更新';
   const agreed = await ask({
     title: `${verb}“${name}”的${part}`,
-    content: '约 2 分钟，采用方案后才生效。使用收费模型时，按用量计费。',
+    content: '约 2 分钟，采用方案后才生效。',
+    note: createElement(Fragment, null, createElement(ModelPrice), '。'),
     okText: `开始${verb}`,
     cancelText: '返回',
     leadsAway: true,
