@@ -103,10 +103,7 @@ export async function sendPlanInstruction(
   });
   if (!agreed) return null;
   tellWork(`正在${verb}“${name}”的${part}，约 2 分钟。可以先去其他页面，不会中断。`);
-  writeStored(SELECTED_PLAN, meant.id);
-  // Without it, the product is only missing among the records.
-  invokeInBackground('agent.records', { action: 'reference', id: meant.id, name }).catch(() => {});
-  fireWindowEvent('plan-list-changed');
+  makeCurrent(meant.id, name);
 
   let isMade = false;
   await untilLeft(product, async () => {
@@ -139,7 +136,16 @@ export async function sendPlanInstruction(
     : { kind: 'warning', text: `“${name}”还在处理，结果出来后会显示在“商品方案”里。`, plan };
 }
 
+/** What the seller does next is about the same product. */
+function makeCurrent(id: string, name: string): void {
+  writeStored(SELECTED_PLAN, id);
+  // Without it, the product is only missing among the records.
+  invokeInBackground('agent.records', { action: 'reference', id, name }).catch(() => {});
+  fireWindowEvent('plan-list-changed');
+}
+
 async function saveTitle(product: OpenProduct, name: string, title: string): Promise<PlanOutcome> {
+  makeCurrent(product.id, name);
   const { length } = [...title];
   if (length !== TITLE_LENGTH)
     throw new Error(
