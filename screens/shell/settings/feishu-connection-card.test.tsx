@@ -158,7 +158,7 @@ test('the line says what is true, and the form is open where the seller has to f
     [real, { ...STORED, has_secret: false }, false, /未连接/, true],
     [real, none, false, /未连接/, true],
     [real, new Error('磁盘已断开'), false, /没能读到.*磁盘已断开/, false],
-    [local, none, false, /示例现在不用填写/, false],
+    [local, none, false, /示例现在是示例店铺/, false],
     [local, { ...STORED, has_secret: true }, false, /示例连接已保存/, false],
     [local, none, true, /未连接/, true],
   ];

@@ -129,7 +129,7 @@ function ConnectionState({ stored, samples, missing, unread, tablesRead }: Conne
         <StatusTag kind="warning" status="示例" />
         {isComplete(stored)
           ? '连接已保存，示例店铺不读取飞书表格'
-          : '现在不用填写，装上连接真实店铺的程序后才用得到'}
+          : '现在是示例店铺，装上连接真实店铺的程序后再填写'}
       </>
     );
   const account = stored.feishu_name || stored.feishu_base_url;
