@@ -3,7 +3,7 @@
 /** The Feishu connection is missing: stores and tasks can't be read. */
 export const SETUP_REQUIRED_PHRASE = '请先完成飞书连接设置';
 /** What the check of the Feishu tables says then. */
-export const NO_TABLES_YET = '还没有连接飞书表格，不用检查';
+export const NO_TABLES_YET = '还没有连接飞书表格，连接后会自动检查';
 
 /** The end of every message about a part of the program that comes later. */
 export const NOT_OPEN_YET = '功能尚未开放';

@@ -42,7 +42,7 @@ async function checkTemplate(_: object, sidecar: Sidecar): Promise<TemplateStatu
   const template = await currentTemplate(sidecar);
   const status = statusOf(template);
   if (!template.samples) return status;
-  const note = hasConnection(sidecar.records) ? '现在是示例店铺，不用检查' : NO_TABLES_YET;
+  const note = hasConnection(sidecar.records) ? '示例店铺没有飞书表格' : NO_TABLES_YET;
   return { ...status, version: '', note };
 }
 

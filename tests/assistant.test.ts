@@ -50,7 +50,7 @@ test('the help names a sentence that gives the open product another title', asyn
   const help = await page.$eval('.message:last-child', ({ textContent }) => textContent);
   const sentence = /“(.*标题)”/.exec(help)?.[1] ?? '';
   await say(sentence);
-  await says('按用量计费');
+  await says('现在不收费');
   assert.equal(await title(), before);
   await answer('开始更新');
   await says('已更新“玻璃保鲜盒”的标题');

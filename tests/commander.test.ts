@@ -33,7 +33,7 @@ test('a task that the assistant has proposed is changed, confirmed and run, and 
   await page.locator('.nav-menu button[data-page=agent]').click();
   await page.locator('main textarea:not([disabled])').fill('计划');
   await page.keyboard.press('Enter');
-  await says('已列出任务');
+  await says('已列出一个示例任务');
   await openTask('换回浅色界面');
   await press('修改计划');
   await fill('.ant-modal [aria-label=执行时间]', '2020-01-01 08:00');

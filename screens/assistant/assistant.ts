@@ -22,9 +22,13 @@ import { readProducts } from '../plan/products.ts';
 import { clearAssistantRecords, STILL_DELETING } from './clear-records.ts';
 import { type PlanOutcome, planPageOf, planScopeOf, sendPlanInstruction } from './send-plan-instruction.ts';
 
-export interface AssistantOutcome extends PlanOutcome {
-  /** The instruction that has led to it, when that is none of the session's messages. */
-  instruction?: string;
+/** An instruction for the plan of a product, with what has become of it. The assistant's program has heard of neither. */
+export interface PlanTalk {
+  session?: string;
+  /** The messages that were there before. */
+  after: readonly AssistantMessage[];
+  instruction: string;
+  outcome: PlanOutcome;
 }
 
 /** What the seller has entered. */
@@ -39,6 +43,7 @@ export interface AssistantState extends Entered {
   /** Newest first. */
   sessions: readonly AssistantSession[];
   messages: readonly AssistantMessage[];
+  planTalks: readonly PlanTalk[];
   /** What the assistant wants to write in this session, and what it writes now. */
   work: SessionWork;
   /** The assistant works, also on what somebody else has begun. Until it ends, it takes no instruction. */
@@ -50,7 +55,7 @@ export interface AssistantState extends Entered {
   /** The instruction that has no answer yet. When it fails, it is back in the field. */
   sent: Entered | null;
   /** How the last action has ended, where the seller should know. */
-  outcome: AssistantOutcome | null;
+  outcome: PlanOutcome | null;
 }
 
 /** The conversation with the assistant. It goes on, and keeps what was entered, while another page is open. */
@@ -81,6 +86,7 @@ const OPENING: AssistantState = {
   session: null,
   sessions: [],
   messages: [],
+  planTalks: [],
   work: NO_WORK,
   working: false,
   live: '',
@@ -115,7 +121,7 @@ export function createAssistant(): Assistant {
   let wanted = '';
   let own: OwnRequest | null = null;
   /** Why files were not added. It is settled as soon as others are. */
-  let refusedFiles: AssistantOutcome | null = null;
+  let refusedFiles: PlanOutcome | null = null;
   /** What an empty list has led to. Reads overlap, and each of them would make one. */
   let firstSession: Promise<AssistantSession> | null = null;
 
@@ -192,7 +198,7 @@ export function createAssistant(): Assistant {
         ? await sendPlanInstruction(content, scope, products, live => change({ live }))
         : await chat(content, files, request);
       if (own === request) {
-        if (outcome) change({ outcome: { ...outcome, instruction: content } });
+        if (outcome) keepTalk(content, outcome);
         // The seller doesn't want what they were asked about. They can say it in other words.
         else if (scope) change({ text, sent: null });
       }
@@ -207,6 +213,13 @@ export function createAssistant(): Assistant {
     if (own !== request) return;
     own = null;
     await read();
+  }
+
+  function keepTalk(instruction: string, outcome: PlanOutcome): void {
+    const { session, messages: after, planTalks } = state();
+    own = null;
+    const talk = { session: session?.id, after, instruction, outcome };
+    change({ planTalks: [...planTalks, talk], sent: null, live: '', working: false });
   }
 
   /** On a slow computer, the seller can be faster than it. */
@@ -287,7 +300,16 @@ export function createAssistant(): Assistant {
     wanted = '';
     own = null;
     firstSession = null;
-    change({ text: '', files: [], outcome: null, sent: null, messages: [], work: NO_WORK, live: '' });
+    change({
+      text: '',
+      files: [],
+      outcome: null,
+      sent: null,
+      messages: [],
+      planTalks: [],
+      work: NO_WORK,
+      live: '',
+    });
   }
 
   function follow(): () => void {

@@ -51,7 +51,7 @@ export function Conversation({ navigate }: { navigate: Navigate }) {
           </>
         }
       >
-        <Messages />
+        <Messages navigate={navigate} />
         <Notices navigate={navigate} />
         <Composer field={field} />
       </Card>

@@ -14,6 +14,7 @@ test('an instruction means the product that it names, or the open one', () => {
     ['把保鲜盒的标题改成玻璃保鲜盒', '3', '0'],
     ['修改本款标题，参考玻璃保鲜盒', '3', '3'],
     ['标题改成玻璃保鲜盒家用', '3', /哪个商品/],
+    ['标题为：玻璃保鲜盒家用', '3', /哪个商品/],
     ['led台灯换个标题', '3', '4'],
     ['修改杯刷的标题', '3', '3'],
     ['修改杯刷的标题', '0', /几个商品都叫/],
@@ -47,8 +48,10 @@ test('a question about a part of a plan is not an instruction', () => {
   for (const [text, scope] of [
     ['亲，帮我改一下本款标题好吗？', 'title'],
     ['图片不要重做，标题重写', 'title'],
+    ['修改本款标题为：多规格收纳盒家用带盖', 'title'],
     ['帮我新做一个商品方案', 'full'],
     ['本款标题改过吗？', null],
+    ['本款标题为什么这么长', null],
     ['怎么修改SKU文案', null],
     ['优化本款SKU文案一次多少钱', null],
     ['本款标题不用改', null],

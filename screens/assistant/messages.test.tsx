@@ -35,7 +35,7 @@ test('a double click deletes one attachment, not the next one as well', async ()
   await act(async () =>
     root.render(
       <AssistantContext value={assistant}>
-        <Messages />
+        <Messages navigate={async () => true} />
       </AssistantContext>,
     ),
   );

@@ -1,16 +1,19 @@
 import { LoadingOutlined } from '@ant-design/icons';
-import { useEffect, useState } from 'react';
+import { Fragment, useEffect, useState } from 'react';
 import { useFocusInPlace } from '../kit/actions/index.ts';
 import { LargePhotos } from '../kit/large-photos.tsx';
+import type { Navigate } from '../kit/navigate.ts';
 import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
-import type { AssistantState } from './assistant.ts';
+import type { AssistantState, PlanTalk } from './assistant.ts';
 import { useAssistant, useAssistantPart } from './assistant-context.ts';
 import { MessageBubble } from './message-bubble.tsx';
+import { PlanButton } from './plan-button.tsx';
 
 /** What was said in the open session. The newest message stands at the lower edge, and stays there when an image arrives. */
-export function Messages() {
+export function Messages({ navigate }: { navigate: Navigate }) {
   const session = useAssistantPart(({ session }) => session?.id);
   const messages = useAssistantPart(({ messages }) => messages);
+  const planTalks = useAssistantPart(({ planTalks }) => planTalks).filter(talk => talk.session === session);
   const sent = useAssistantPart(sentText);
   // Once the seller reads how their instruction has ended, the assistant can still write something else.
   const isAnswering = useAssistantPart(({ working, outcome }) => working && !outcome);
@@ -26,6 +29,11 @@ export function Messages() {
       .filter(({ kind, src }) => kind === 'image' && src)
       .map(({ src }) => ({ key: src, path: src })),
   );
+  /** Those that have followed the message at this place. */
+  const talksAt = (place: number) =>
+    planTalks
+      .filter(({ after }) => messages.findLastIndex(({ id }) => after.some(one => one.id === id)) === place)
+      .map(talk => <PlanTalkBubbles key={planTalks.indexOf(talk)} talk={talk} navigate={navigate} />);
   return (
     // Another session begins at its end, too.
     <div key={session} ref={part} className="conversation-messages" role="log" aria-label="对话">
@@ -36,13 +44,17 @@ export function Messages() {
         </div>
       )}
       {!session && <Unread />}
-      {session && messages.length === 0 && !isAnswering && !sent && (
+      {session && messages.length + planTalks.length === 0 && !isAnswering && !sent && (
         <EmptyState title="还没有消息" text="说出要做的事，或点“使用帮助”看几个例子。" />
       )}
-      {messages.length > 0 && (
+      {messages.length + planTalks.length > 0 && (
         <ol>
-          {messages.map(message => (
-            <MessageBubble key={message.id} message={message} enlarge={enlarge} />
+          {talksAt(-1)}
+          {messages.map((message, place) => (
+            <Fragment key={message.id}>
+              <MessageBubble message={message} enlarge={enlarge} />
+              {talksAt(place)}
+            </Fragment>
           ))}
         </ol>
       )}
@@ -51,12 +63,26 @@ export function Messages() {
   );
 }
 
-/**
- * The last instruction until it is one of the messages. One for a plan never is, and stays beside what has become of it. Empty
- * when there is none.
- */
-function sentText({ sent, outcome, messages }: AssistantState): string {
-  if (!sent) return outcome?.instruction ?? '';
+function PlanTalkBubbles({ talk, navigate }: { talk: PlanTalk; navigate: Navigate }) {
+  const { instruction, outcome } = talk;
+  return (
+    <>
+      <li className="message" data-role="user">
+        <p className="bubble">{instruction}</p>
+      </li>
+      <li className="message" data-role="assistant">
+        <div className="bubble">
+          {outcome.text}
+          <PlanButton plan={outcome.plan} navigate={navigate} />
+        </div>
+      </li>
+    </>
+  );
+}
+
+/** The last instruction until it is one of the messages. Empty when there is none. */
+function sentText({ sent, messages }: AssistantState): string {
+  if (!sent) return '';
   const text = sent.text.trim();
   const isMessage = messages.slice(-2).some(({ role, content }) => role === 'user' && content === text);
   return isMessage ? '' : text || sent.files.map(({ name }) => name).join('、');

@@ -1,9 +1,9 @@
 import { Alert } from 'antd';
-import { ActionButton, changeAround } from '../kit/actions/index.ts';
+import { changeAround } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { FailedNotice } from '../kit/page/index.ts';
-import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { useAssistant, useAssistantPart } from './assistant-context.ts';
+import { PlanButton } from './plan-button.tsx';
 
 /** Between the messages and the field, which doesn't move: how the last action has ended, and whether the messages are old. */
 export function Notices({ navigate }: { navigate: Navigate }) {
@@ -12,11 +12,6 @@ export function Notices({ navigate }: { navigate: Navigate }) {
   const isOld = useAssistantPart(({ session, readFailure }) => session !== null && readFailure !== '');
   const reason = useAssistantPart(({ readFailure }) => readFailure);
   if (!outcome && !isOld) return null;
-
-  function openPlan({ id, page }: NonNullable<NonNullable<typeof outcome>['plan']>): void {
-    if (id) writeStored(SELECTED_PLAN, id);
-    void navigate(page);
-  }
 
   return (
     <div className="conversation-notices">
@@ -31,13 +26,7 @@ export function Notices({ navigate }: { navigate: Navigate }) {
             onClose: ({ currentTarget }) => changeAround(currentTarget, clearOutcome),
             'aria-label': '关闭',
           }}
-          action={
-            outcome.plan && (
-              <ActionButton size="small" onClick={() => outcome.plan && openPlan(outcome.plan)}>
-                打开商品方案
-              </ActionButton>
-            )
-          }
+          action={<PlanButton plan={outcome.plan} navigate={navigate} />}
         />
       )}
     </div>

@@ -9,12 +9,14 @@ const PRODUCTS = ['玻璃保鲜盒', '多规格收纳盒'].map(name => ({ id: na
 
 let reference_strategy: string;
 let made: string[];
+let saved: unknown[] = [];
 let created_at: string;
 
 Object.assign(window, {
   listingApp: {
-    async invoke(type: string, { id, scope }: { id: string; scope: string }) {
+    async invoke(type: string, { id, scope, value }: { id: string; scope: string; value?: string }) {
       if (type === 'sop.preparation_plan_generate') made.push(scope);
+      if (type === 'sop.preparation_plan_copy_skill') saved.push(value);
       if (!type.startsWith('sop.')) return {};
       const operation_plan = { state: '待审核方案', proposed: { title: '标题' }, created_at };
       return {
@@ -55,4 +57,13 @@ test('what is made anew is what the seller has agreed to, and they hear when it 
     assert.match((await sent)?.text ?? '', outcome);
     assert.deepEqual(made, [scope]);
   }
+});
+
+test('a title that the seller gives is taken word for word, or nothing changes', async () => {
+  [reference_strategy, made, saved] = ['optimized', [], []];
+  const title = '陶瓷猫碗斜口高脚护颈宠物碗家用大容量防打翻可机洗加厚耐摔款白';
+  const send = (text: string) => sendPlanInstruction(text, 'title', PRODUCTS, () => {});
+  assert.match((await send(`玻璃保鲜盒的标题改为“${title}”`))?.text ?? '', new RegExp(title));
+  await assert.rejects(send('修改玻璃保鲜盒标题为：陶瓷猫碗斜口高脚'), /没有改动.*正好 30 个字，你写了 8 个/);
+  assert.deepEqual([saved, made], [[title], []]);
 });

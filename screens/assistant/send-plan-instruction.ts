@@ -1,9 +1,12 @@
+import { createElement, Fragment } from 'react';
 import type { JobView } from '../../contract/listing-jobs.ts';
+import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { IMAGES_FOLLOW_PLAN } from '../../contract/phrases.ts';
 import type { PlanScope } from '../../contract/product-plan.ts';
 import { ask } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { ModelPrice } from '../kit/page/index.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
 import { generatePlan, PLAN_PLACE } from '../plan/generate-plan.ts';
@@ -12,11 +15,13 @@ import {
   productInstructionScope,
   withoutNames,
 } from '../plan/instruction-scope.ts';
-import type { Outcome } from '../plan/open-product/index.ts';
+import type { OpenProduct, Outcome } from '../plan/open-product/index.ts';
 import { openProduct } from '../plan/open-product/open-products.ts';
 import { untilLeft } from '../plan/open-product/until-left.ts';
 import { shownPlan } from '../plan/plan-editor/shown-plan.ts';
 import { productName } from '../plan/products.ts';
+import { closedReason } from '../plan/sections/closed-reason.ts';
+import { placeOf, saveText } from '../plan/sections/copy/text-actions.ts';
 import { meantProduct } from './meant-product.ts';
 
 export interface PlanOutcome extends Outcome {
@@ -36,6 +41,10 @@ const PARTS: Record<PlanScope, { name: string; page: PlanPage }> = {
 /** “本款标题改过吗” is for the assistant's program. “改一下标题好吗” is polite. */
 const QUESTION = /(?<![好行以])[吗么呢]\s*$|怎么|怎样|如何|什么|为何|为啥|多少|哪/;
 
+/** “标题为：…” gives the title itself. “标题改成短一点的” only says what it should be like, unless that is in quotation marks. */
+const NEW_TITLE = /标题[，,\s]*(?:[改换写设]?[为成]\s*[:：]?|[:：])\s*(.+?)[\s。！!]*$/s;
+const DESCRIPTION = /要|更|一[点些]|[点些长短的]$|像|样|风格|突出|吸引/;
+
 /** Where the seller sees the part of a plan that an instruction is about. */
 export function planPageOf(scope: PlanScope): PlanPage {
   return PARTS[scope].page;
@@ -43,13 +52,22 @@ export function planPageOf(scope: PlanScope): PlanPage {
 
 /** The part of a product's plan that an instruction is about. Null when it is about something else. */
 export function planScopeOf(text: string, products: readonly JobView[]): PlanScope | null {
+  // Its words mean no part of a plan.
+  if (givenTitle(text)) return 'title';
   const wish = withoutNames(text, products.map(productName)).replace(/[?？。！!\s]+$/, '');
   return isProductPlanInstruction(wish) && !QUESTION.test(wish) ? productInstructionScope(wish) : null;
 }
 
+/** The title that the seller gives word for word. Empty when they leave the words to the program. */
+function givenTitle(text: string): string {
+  const [, title = ''] = NEW_TITLE.exec(text) ?? [];
+  const [, quoted] = /^[“"‘「]([^”"’」]+)/.exec(title) ?? [];
+  return quoted ?? (DESCRIPTION.test(title) || QUESTION.test(text) ? '' : title);
+}
+
 /**
  * Has this part of a product's plan made anew, once the seller has agreed: a sentence can be misread, and a model is paid. Null
- * when they haven't. Fails when nothing was made.
+ * when they haven't. A title that they give is only saved. Fails when nothing has changed.
  */
 export async function sendPlanInstruction(
   text: string,
@@ -64,6 +82,10 @@ export async function sendPlanInstruction(
   const { job, work, readFailure } = product.state();
   if (!job) throw new Error(readFailure);
   if (work) throw new Error(`“${name}”${work.label}。请等它结束，再说一次。`);
+  const closed = closedReason(product.state());
+  if (closed) throw new Error(closed);
+  const given = givenTitle(text);
+  if (given) return saveTitle(product, name, given);
 
   // One that was made for another way to follow the reference product can only be made anew as a whole.
   const isWhole = !shownPlan(job).plan;
@@ -73,17 +95,15 @@ export async function sendPlanInstruction(
   const verb = isWhole ? '生成' : '更新';
   const agreed = await ask({
     title: `${verb}“${name}”的${part}`,
-    content: '约 2 分钟，采用方案后才生效。使用收费模型时，按用量计费。',
+    content: '约 2 分钟，采用方案后才生效。',
+    note: createElement(Fragment, null, createElement(ModelPrice), '。'),
     okText: `开始${verb}`,
     cancelText: '返回',
     leadsAway: true,
   });
   if (!agreed) return null;
   tellWork(`正在${verb}“${name}”的${part}，约 2 分钟。可以先去其他页面，不会中断。`);
-  writeStored(SELECTED_PLAN, meant.id);
-  // Without it, the product is only missing among the records.
-  invokeInBackground('agent.records', { action: 'reference', id: meant.id, name }).catch(() => {});
-  fireWindowEvent('plan-list-changed');
+  makeCurrent(meant.id, name);
 
   let isMade = false;
   await untilLeft(product, async () => {
@@ -114,4 +134,26 @@ export async function sendPlanInstruction(
         plan,
       }
     : { kind: 'warning', text: `“${name}”还在处理，结果出来后会显示在“商品方案”里。`, plan };
+}
+
+/** What the seller does next is about the same product. */
+function makeCurrent(id: string, name: string): void {
+  writeStored(SELECTED_PLAN, id);
+  // Without it, the product is only missing among the records.
+  invokeInBackground('agent.records', { action: 'reference', id, name }).catch(() => {});
+  fireWindowEvent('plan-list-changed');
+}
+
+async function saveTitle(product: OpenProduct, name: string, title: string): Promise<PlanOutcome> {
+  makeCurrent(product.id, name);
+  const { length } = [...title];
+  if (length !== TITLE_LENGTH)
+    throw new Error(
+      `标题没有改动：要正好 ${TITLE_LENGTH} 个字，你写了 ${length} 个。请补齐后再发送，或者在“商品文案”里输入。`,
+    );
+  await saveText(product, 'title', title);
+  const outcome = product.state().outcomes[placeOf('title')];
+  if (outcome) throw new Error(outcome.text);
+  const plan = { id: product.id, page: planPageOf('title') };
+  return { kind: 'success', text: `“${name}”的标题已改为“${title}”。`, plan };
 }

@@ -343,9 +343,8 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     async exportFolder() {
       await run('正在导出资料包', async () => {
         const { path } = await actOnPreview(shown => instruct({ action: 'export', ...shown }, EXPORT_LIMIT));
-        change({
-          outcome: { kind: 'success', text: '资料包已导出，请把整个文件夹压缩后发送：', paths: [path] },
-        });
+        const text = '资料包已导出。把这个位置粘贴到文件夹的地址栏即可打开，请整个压缩后发送：';
+        change({ outcome: { kind: 'success', text, paths: [path] } });
       });
     },
     async attach() {

@@ -47,13 +47,16 @@ function GoneProduct() {
   );
 }
 
+const CLOSED =
+  '这个商品的资料和制作要求不能修改，仍可生成和导出指令。要另写要求或添加照片，请在上方选“独立使用”。';
+
 function ProductBrief({ id }: { id: string }) {
   const product = openProduct(id);
   const state = useProduct(product);
   const preview = useOpenBriefPart(({ preview }) => preview);
   const { job, editable, work } = state;
   if (!job) return null;
-  const closed = closedReason(state);
+  const closed = closedReason(state) && CLOSED;
   const { adopted, reason } = job.preparation.copy_info?.skills.selling_points ?? {};
   return (
     <ImagePromptGenerator

@@ -2,7 +2,7 @@ import { proposeTask } from '../commander.ts';
 import { PROPOSED_TASK } from '../sample-commander-task.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { proposeGroup } from './store-groups.ts';
-import { proposeJob } from './work.ts';
+import { openProposal, proposeJob } from './work.ts';
 
 export interface Answer {
   text: string;
@@ -15,7 +15,7 @@ const HELP = [
   '这台电脑没有连接语言模型，我只听得懂下面几句话：',
   '“写入 家居”：把各店铺的分组改为“家居”，你确认后才写入',
   '“ST04的分组改为宠物”：只改这家店铺，也可以写几家',
-  '“计划”：列出一个分步执行的任务，你确认后才执行',
+  '“计划”：列出一个示例任务，看看怎样分步执行',
   '“只改当前商品的标题”：重写“商品方案”里打开的那个商品的标题',
 ].join('\n');
 
@@ -45,11 +45,16 @@ export function answerTo(content: string, session_id: string, sidecar: Sidecar):
   if (group && !isQuoted && DOUBTFUL_GROUP.test(group)) return { text: WHICH_GROUP };
   if (group) {
     const { text, proposal } = proposeGroup({ wish: content, whose, group }, sidecar.records);
-    return { text, act: () => proposal && proposeJob(proposal, session_id, sidecar) };
+    if (!proposal) return { text };
+    const replaced = openProposal(sidecar.records, session_id);
+    return {
+      text: replaced ? `${text}\n前一项没有确认，已经放弃：${replaced.title}。` : text,
+      act: () => proposeJob(proposal, session_id, sidecar),
+    };
   }
   if (PLAN.test(wish))
     return {
-      text: `已列出任务“${PROPOSED_TASK.title}”，还没有执行。\n请打开“历史记录”，核对步骤后再确认。`,
+      text: `已列出一个示例任务：${PROPOSED_TASK.title}。\n请打开“历史记录”核对步骤，确认后才会执行。`,
       act: () => proposeTask(PROPOSED_TASK, sidecar),
     };
   return { text: PARTS_OF_PRODUCTS.test(wish) ? PRODUCT_HELP : HELP };

@@ -32,7 +32,7 @@ test('values are written only after a yes, and after a broken-off write only tho
   const first = startSidecar(t, root);
   const { id } = await first.invoke('agent.sessions.create');
   const before = await groups(first);
-  assert.match(await say(first, '写入 元旦活动', id), /还没有写入/);
+  assert.match(await say(first, '写入 元旦活动', id), /确认后才会写入/);
   const { jobs } = await first.invoke('agent.work.list', { session_id: id });
   assert.deepEqual(await groups(first), before);
   assert.deepEqual(jobs[0]?.operations[0]?.before, { 分组: '家居' });
@@ -128,12 +128,12 @@ test('every sentence of the help leads to what it says', async t => {
   assert.match(await say(sidecar, '“写入 家居”', id), /已列出 3 家店铺/);
   for (const [wish, answer] of [
     ['ST04的分组改为宠物', /已列出 1 家/],
-    ['把毛球宠物用品店和st05的分组改为宠物', /已列出 2 家/],
+    ['把毛球宠物用品店和st05的分组改为宠物', /已列出 2 家.*前一项没有确认，已经放弃：把 1 家/s],
     ['把所有店铺的分组改为宠物', /已列出 6 家/],
     ['把家居的分组改为宠物', /哪些店铺/],
     ['除了ST04，其他店铺的分组改为宠物', /哪些店铺/],
     ['ST01到ST04的分组改为清仓', /哪些店铺/],
-    ['ST01的分组改为家居，ST02的分组改为厨房', /哪些店铺/],
+    ['ST01的分组改为家居，ST02的分组改为厨房', /一次只能改成一个分组/],
     ['为什么ST04的分组改为家居', /哪些店铺/],
     ['写入 失败了怎么办', /加上引号/],
     ['ST04的分组改为“花鸟，鱼了”', /已列出 1 家/],
@@ -141,7 +141,7 @@ test('every sentence of the help leads to what it says', async t => {
     ['取消计划', /只听得懂/],
   ] as const)
     assert.match(await say(sidecar, wish, id), answer, wish);
-  assert.match(await say(sidecar, '计划。', id), /已列出任务/);
+  assert.match(await say(sidecar, '计划。', id), /已列出一个示例任务/);
   assert.equal((await sidecar.invoke('commander.list')).length, 2);
   assert.match(await say(sidecar, '保鲜盒的标题太长了', id), /修改本款标题/);
   assert.match(await say(sidecar, '写入飞书', id), /只听得懂/);

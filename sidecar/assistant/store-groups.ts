@@ -5,6 +5,7 @@ import { readStore, readStores, type Store, saveStore } from '../stores.ts';
 import type { Proposal, StoredOperation } from './work.ts';
 
 const NO_GROUP = '未分组';
+const ANOTHER_GROUP = /分组(?:改成|改为|设为)/;
 
 /** What can stand around the names of stores. With any other word, the seller may mean something else. */
 const AROUND_STORES =
@@ -26,13 +27,15 @@ export function proposeGroup(
   if (group.length > LONGEST_GROUP) return { text: `分组名称最多 ${LONGEST_GROUP} 个字，请换一个短的。` };
   const all = readStores(records);
   if (all.length === 0) return { text: '还没有店铺。请先在“店铺管理”里点“刷新识别”。' };
+  // The next proposal takes the place of one that nobody has agreed to.
+  if (ANOTHER_GROUP.test(whose)) return { text: '一次只能改成一个分组。请先说一个，确认后再说下一个。' };
   const stores = meantStores(whose, all);
   if (stores.length === 0)
     return { text: '没有听懂是哪些店铺。请写店铺编号或全名，例如“ST04的分组改为宠物”。' };
   const others = stores.filter(store => groupOf(store) !== group);
   if (others.length === 0) return { text: `${stores.length} 家店铺的分组已经是“${group}”，不用写入。` };
   return {
-    text: `已列出 ${others.length} 家店铺的新分组，还没有写入。\n请先核对内容，确认后才会写入。`,
+    text: `已列出 ${others.length} 家店铺的新分组。\n请在“本次处理”里核对，确认后才会写入。`,
     proposal: {
       title: `把 ${others.length} 家店铺的分组改为“${group}”`,
       label: '修改店铺分组',

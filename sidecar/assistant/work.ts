@@ -118,14 +118,19 @@ function ended(job: StoredJob, status: '已取消' | '已替代'): StoredJob {
   return { ...job, status, operations: job.operations.map(closed) };
 }
 
-/** Takes the place of what the assistant has proposed before in this session, and nobody has agreed to. */
+/** What the assistant has proposed last in this session, as long as the seller has neither agreed nor refused. */
+export function openProposal(records: Records, session_id: string): StoredJob | undefined {
+  return readJobs(records).find(job => job.session_id === session_id && job.status === PROPOSED);
+}
+
+/** Takes the place of the open proposal. */
 export function proposeJob(
   { title, label, operations, summary, summary_detail }: Proposal,
   session_id: string,
   { records }: Sidecar,
 ): void {
-  for (const job of readJobs(records))
-    if (job.session_id === session_id && job.status === PROPOSED) saveJob(records, ended(job, '已替代'));
+  const replaced = openProposal(records, session_id);
+  if (replaced) saveJob(records, ended(replaced, '已替代'));
   saveJob(records, {
     id: records.nextId('j'),
     ...{ session_id, title, label, operations },

@@ -63,7 +63,7 @@ export function LongText({ label, example, value, disabled, maxLength, rows = 1,
           maxLength={maxLength ?? LONGEST_BRIEF_TEXT}
           disabled={disabled}
         />
-        {typed.value !== '' && <p className="hint">{example}</p>}
+        <p className="hint">{example}</p>
       </div>
     </div>
   );

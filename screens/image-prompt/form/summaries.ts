@@ -43,7 +43,7 @@ function lackingSkus({ sku_text }: LocalForm): string | undefined {
 }
 
 export function skuSummary({ specifications, contents }: Brief): Summary {
-  return { text: joined([contents, specifications]) || '取自商品方案，可以补充' };
+  return { text: joined([contents, specifications]) || '取自商品方案' };
 }
 
 export function textsSummary(brief: Brief, fields: readonly AskedText[]): Summary {

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { rememberFocus } from './focus-return.ts';
 import { ActionModal } from './modal.tsx';
 import '../styles/dialogs.css';
@@ -6,6 +7,8 @@ export interface Question {
   title: string;
   /** May have several lines. */
   content: string;
+  /** Follows the text, where it can still change. */
+  note?: ReactNode;
   okText: string;
   cancelText: string;
   danger?: boolean;
@@ -19,14 +22,20 @@ export interface Question {
 export type Ask = typeof ask;
 
 /** Asks the seller a question. True only when they press the OK button. */
-export function ask({ title, content, okText, cancelText, danger, leadsAway }: Question): Promise<boolean> {
+export function ask(question: Question): Promise<boolean> {
+  const { title, content, note, okText, cancelText, danger, leadsAway } = question;
   return new Promise(resolve => {
     // What was agreed to may have taken the button away.
     const giveBack = rememberFocus();
     let agreed = false;
     ActionModal.confirm({
       title,
-      content: <p className="question">{content}</p>,
+      content: (
+        <p className="question">
+          {content}
+          {note}
+        </p>
+      ),
       okText,
       cancelText,
       // A seller who presses Enter at once has not read the question.

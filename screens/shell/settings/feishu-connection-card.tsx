@@ -127,7 +127,9 @@ function ConnectionState({ stored, samples, missing, unread, tablesRead }: Conne
     return (
       <>
         <StatusTag kind="warning" status="示例" />
-        {isComplete(stored) ? '连接已保存，示例店铺不读取飞书表格' : '现在是示例店铺，不读取飞书表格'}
+        {isComplete(stored)
+          ? '连接已保存，示例店铺不读取飞书表格'
+          : '现在是示例店铺，装上连接真实店铺的程序后再填写'}
       </>
     );
   const account = stored.feishu_name || stored.feishu_base_url;

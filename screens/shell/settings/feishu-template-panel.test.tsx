@@ -108,7 +108,7 @@ test('a check that is never answered keeps nobody from the next one, nor from th
 test('without a connection there is nothing to check, and its form is open', async () => {
   answerWith(async () => Promise.reject(new Error(SETUP_REQUIRED_PHRASE)));
   await show(true);
-  assert.match(shown(), /还没有连接飞书表格，不用检查/);
+  assert.match(shown(), /还没有连接飞书表格/);
   assert.equal(document.querySelector('.ant-alert'), null);
   assert.ok(button('保存设置'));
 });
