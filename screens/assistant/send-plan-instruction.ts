@@ -62,7 +62,9 @@ export function planScopeOf(text: string, products: readonly JobView[]): PlanSco
 function givenTitle(text: string): string {
   const [, title = ''] = NEW_TITLE.exec(text) ?? [];
   const [, quoted] = /^[“"‘「]([^”"’」]+)/.exec(title) ?? [];
-  return quoted ?? (DESCRIPTION.test(title) || QUESTION.test(text) ? '' : title);
+  // Whoever only says what it should be like needs fewer words.
+  const isDescription = DESCRIPTION.test(title) && title.length < TITLE_LENGTH;
+  return quoted ?? (isDescription || QUESTION.test(text) ? '' : title);
 }
 
 /**
