@@ -1,10 +1,19 @@
 import {
+  hasDailyHours,
+  hasExtraAmounts,
+  hasStocks,
+  hasTimes,
+  isCoupon,
+  isPerSku,
+  MARKETING_KIND_NAMES,
   type MarketingItem,
   type MarketingPlan,
   type MarketingPlanForm,
   type MarketingTask,
   type MarketingTaskStatus,
   mayStartAgain,
+  tierCount,
+  timeCount,
 } from '../../contract/marketing.ts';
 import { yuan, yuanText } from '../../contract/money.ts';
 import { requiredText } from '../../contract/payload.ts';
@@ -22,6 +31,7 @@ type Ending = Pick<MarketingTask, 'status' | 'submitted' | 'execution_error'>;
 const TASKS: Kind<MarketingTask> = { name: 'marketing_tasks' };
 
 const NOT_ENABLED = '这台电脑不会自动报名，请到店铺后台设置活动';
+const CHANGED = '方案已修改，请重新交给助手';
 const CLOSED = '软件中途关闭了，没有提交平台';
 
 /** What the seller reads of each product then. All others aren't registered. */
@@ -37,8 +47,16 @@ export function executor({ script }: Sidecar): MarketingExecutor | undefined {
   return script().marketing_executor;
 }
 
+/** Newest first. Nobody sets the old prices by hand after the plan was changed. */
 export function readMarketingTasks(records: Records): readonly MarketingTask[] {
-  return records.readAll(TASKS).toReversed();
+  return records
+    .readAll(TASKS)
+    .toReversed()
+    .map(task =>
+      task.status === '待执行' && findPlan(records, task.plan_id).revision > task.revision
+        ? withEnding(task, { status: '待执行', submitted: false, execution_error: CHANGED })
+        : task,
+    );
 }
 
 /** What was about to be submitted when the last process ended may be registered. It is never sent again. */
@@ -105,8 +123,12 @@ function takeStep(id: string, sidecar: Sidecar): void {
 }
 
 function end(task: MarketingTask, ending: Ending, records: Records): void {
+  save(records, withEnding(task, ending));
+}
+
+function withEnding(task: MarketingTask, ending: Ending): MarketingTask {
   const { status, execution_error } = ending;
-  save(records, {
+  return {
     ...task,
     ...ending,
     stores: task.stores.map(store => ({ ...store, status, message: execution_error || '全部报名' })),
@@ -115,7 +137,7 @@ function end(task: MarketingTask, ending: Ending, records: Records): void {
       status: PRODUCT_STATUS[status] ?? '未报名',
       error: execution_error,
     })),
-  });
+  };
 }
 
 function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus, sidecar: Sidecar) {
@@ -123,20 +145,49 @@ function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus, sidecar
   return {
     status,
     stores: [...stores].map(([store_id, items]) => ({
-      ...{ store_id, count: items.length, status, message: '' },
+      ...{ store_id, count: items.length, status, message: activityText(form) },
       store_name: (items[0] as MarketingItem).store_name,
     })),
     product_results: form.items.map(item => ({
       ...{ product_id: item.product_id, name: nameInStore(item, sidecar) },
-      offer: `优惠后最低 ${yuanText(yuan(Math.max(0, lowestOf(form, item))))}`,
+      offer: offerText(form, item),
       ...{ status, error: '' },
     })),
   };
 }
 
-/** In cents. */
-function lowestOf(form: MarketingPlanForm, item: MarketingItem): number {
-  return Math.min(...discountedPrices(form, item).map(({ after }) => after));
+/** What is the same for all products of the activity, for sellers who set it by hand. */
+function activityText(form: MarketingPlanForm): string {
+  const { extra_full_amount, extra_surprise_amount } = form;
+  return [
+    MARKETING_KIND_NAMES[form.kind],
+    hasDailyHours(form) && `每天 ${form.daily_start} ~ ${form.daily_end}`,
+    hasTimes(form) && form.times.slice(0, timeCount(form)).join(' ~ '),
+    form.kind === 'new_customer' && form.customer_type === 'new' && '只限店铺新客',
+    form.kind === 'repurchase' && `每人限领 ${form.per_person} 张`,
+    hasExtraAmounts(form) && form.extra_full && `满减 ${yuanText(Number(extra_full_amount))}`,
+    hasExtraAmounts(form) && form.extra_surprise && `惊喜立减 ${yuanText(Number(extra_surprise_amount))}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+/** The same for a product: a line for each discount. */
+function offerText(form: MarketingPlanForm, item: MarketingItem): string {
+  const perSku = isPerSku(form, item);
+  const discounts = discountedPrices(form, item).map(({ target, tier, value, after }) => {
+    const place = [perSku && target.name, tierCount(form) > 1 && `梯度${tier + 1}`].filter(Boolean);
+    const off = target.mode === 'discount' ? `${value} 折` : `减 ${yuanText(value)}`;
+    const price = `${perSku ? '优惠后' : '优惠后最低'} ${yuanText(yuan(Math.max(0, after)))}`;
+    return [...place, `${off}，${price}`].join(' ');
+  });
+  return [
+    ...discounts,
+    hasStocks(form, item) && `库存 ${item.stocks.join('、')}`,
+    isCoupon(form) && `发行 ${item.issue_count} 张`,
+  ]
+    .filter(Boolean)
+    .join('\n');
 }
 
 function save(records: Records, task: MarketingTask): MarketingTask {
