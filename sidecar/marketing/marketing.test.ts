@@ -172,8 +172,8 @@ test('only the newest version of a plan waits, with its prices', async t => {
   // Until it is handed over again, nobody sets the old prices by hand.
   const changed = await taskWhen(sidecar, ({ status }) => status === '待执行');
   assert.deepEqual(
-    changed.product_results.map(({ error }) => error),
-    Array(2).fill('方案已修改，请重新交给助手'),
+    changed.product_results.map(({ status }) => status),
+    ['待更新', '待更新'],
   );
   const task = await dispatch(sidecar, next);
   assert.deepEqual(await sidecar.invoke('marketing.manage', { action: 'task_list' }), [task]);
@@ -181,7 +181,7 @@ test('only the newest version of a plan waits, with its prices', async t => {
     task.product_results.map(({ offer }) => offer),
     [
       '减 19.90 元，优惠后最低 10.00 元',
-      `${white.name} 减 5.00 元，优惠后 24.90 元\n${blue.name} 8.5 折，优惠后 30.52 元`,
+      `${white.name}：减 5.00 元，优惠后 24.90 元\n${blue.name}：8.5 折，优惠后 30.52 元`,
     ],
   );
   assert.match(task.check.warnings[0] ?? '', /原价 29.90 元，优惠后只有 10.00 元/);

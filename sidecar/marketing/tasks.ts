@@ -31,7 +31,6 @@ type Ending = Pick<MarketingTask, 'status' | 'submitted' | 'execution_error'>;
 const TASKS: Kind<MarketingTask> = { name: 'marketing_tasks' };
 
 const NOT_ENABLED = '这台电脑不会自动报名，请到店铺后台设置活动';
-const CHANGED = '方案已修改，请重新交给助手';
 const CLOSED = '软件中途关闭了，没有提交平台';
 
 /** What the seller reads of each product then. All others aren't registered. */
@@ -47,16 +46,26 @@ export function executor({ script }: Sidecar): MarketingExecutor | undefined {
   return script().marketing_executor;
 }
 
-/** Newest first. Nobody sets the old prices by hand after the plan was changed. */
+/** Newest first. */
 export function readMarketingTasks(records: Records): readonly MarketingTask[] {
   return records
     .readAll(TASKS)
     .toReversed()
-    .map(task =>
-      task.status === '待执行' && findPlan(records, task.plan_id).revision > task.revision
-        ? withEnding(task, { status: '待执行', submitted: false, execution_error: CHANGED })
-        : task,
-    );
+    .map(task => {
+      const isOutdated = task.status === '待执行' && findPlan(records, task.plan_id).revision > task.revision;
+      return isOutdated ? outdated(task) : task;
+    });
+}
+
+/** Otherwise the seller would set the old prices by hand. */
+function outdated(task: MarketingTask): MarketingTask {
+  const status = '待更新';
+  return {
+    ...task,
+    execution_error: '方案已修改，请重新交给助手',
+    stores: task.stores.map(store => ({ ...store, status, message: '方案已修改' })),
+    product_results: task.product_results.map(result => ({ ...result, status })),
+  };
 }
 
 /** What was about to be submitted when the last process ended may be registered. It is never sent again. */
@@ -123,12 +132,8 @@ function takeStep(id: string, sidecar: Sidecar): void {
 }
 
 function end(task: MarketingTask, ending: Ending, records: Records): void {
-  save(records, withEnding(task, ending));
-}
-
-function withEnding(task: MarketingTask, ending: Ending): MarketingTask {
   const { status, execution_error } = ending;
-  return {
+  save(records, {
     ...task,
     ...ending,
     stores: task.stores.map(store => ({ ...store, status, message: execution_error || '全部报名' })),
@@ -137,7 +142,7 @@ function withEnding(task: MarketingTask, ending: Ending): MarketingTask {
       status: PRODUCT_STATUS[status] ?? '未报名',
       error: execution_error,
     })),
-  };
+  });
 }
 
 function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus, sidecar: Sidecar) {
@@ -176,10 +181,10 @@ function activityText(form: MarketingPlanForm): string {
 function offerText(form: MarketingPlanForm, item: MarketingItem): string {
   const perSku = isPerSku(form, item);
   const discounts = discountedPrices(form, item).map(({ target, tier, value, after }) => {
-    const place = [perSku && target.name, tierCount(form) > 1 && `梯度${tier + 1}`].filter(Boolean);
+    const place = [perSku && target.name, tierCount(form) > 1 && `梯度${tier + 1}`].filter(Boolean).join(' ');
     const off = target.mode === 'discount' ? `${value} 折` : `减 ${yuanText(value)}`;
     const price = `${perSku ? '优惠后' : '优惠后最低'} ${yuanText(yuan(Math.max(0, after)))}`;
-    return [...place, `${off}，${price}`].join(' ');
+    return `${place && `${place}：`}${off}，${price}`;
   });
   return [
     ...discounts,
