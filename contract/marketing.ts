@@ -4,6 +4,15 @@ import { MOST_CENTS, nearestCents, percentageOf } from './money.ts';
 export const MARKETING_KINDS = ['full', 'promotion', 'coupon', 'new_customer', 'repurchase'] as const;
 export type MarketingKind = (typeof MARKETING_KINDS)[number];
 
+/** What the marketplace calls each of them. */
+export const MARKETING_KIND_NAMES: Readonly<Record<MarketingKind, string>> = {
+  full: '商品直降',
+  promotion: '限时限量购',
+  coupon: '商品优惠券',
+  new_customer: '新客立减',
+  repurchase: '订单复购商品券',
+};
+
 /** A discount for many products in several stores. */
 export interface MarketingPlan {
   id: string;
@@ -136,8 +145,9 @@ export interface MarketingTask {
   /** Of the plan. */
   revision: number;
   check: MarketingCheck;
+  /** Until it has ended, `message` says what to set in the store: the kind of activity and its times. */
   stores: { store_id: string; store_name: string; count: number; status: string; message: string }[];
-  /** `name` also says in which store it is, and `offer` what it costs with the discount. */
+  /** `name` also says in which store it is, and `offer` each discount with the price that comes of it. */
   product_results: { product_id: string; name?: string; offer?: string; status: string; error: string }[];
   execution_id: string;
   execution_ref: string;

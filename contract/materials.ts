@@ -7,6 +7,8 @@ export interface ProductMaterials {
   sku_count: number;
   qualification_count: number;
   total: number;
+  /** The record ids of the stores that have finished photos of it. The seller's own program may not tell. */
+  finished_stores?: string[];
 }
 
 export interface MaterialsList {
@@ -16,7 +18,10 @@ export interface MaterialsList {
 }
 
 export interface MaterialOptions {
-  /** In pixels. Photos fit into this size, detail images only into its width. None is enlarged. */
+  /**
+   * In pixels. Photos get this size, with white sides where their shape is another one. Detail images only fit into its width.
+   * None is enlarged: a photo that is too small only gets the shape.
+   */
   width: number;
   height: number;
   /** Of the JPEGs, in percent. */
@@ -46,6 +51,8 @@ export interface ImportedMaterials {
   count: number;
   /** With what is wrong, and what the seller can do. */
   refused: { product_code: string; reason: string }[];
+  /** How many photos were too small. The seller's own program may not tell. */
+  small_photos?: number;
 }
 
 /** Below this path, each product has a folder with its finished photos for each store. */

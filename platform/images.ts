@@ -30,6 +30,8 @@ export interface Picture extends ImageSize {
   resize(size: { width: number; height?: number }): Promise<Picture>;
   /** Fills a size. What doesn't fit is cut off, the same on both sides. */
   cover(size: ImageSize): Promise<Picture>;
+  /** The same without cutting anything off: what stays free at the sides is white. */
+  contain(size: ImageSize): Promise<Picture>;
   /** With a plain text in the lower right corner. */
   watermark(text: string): Promise<Picture>;
   png(): Promise<Buffer>;
@@ -162,6 +164,10 @@ function picture(sharp: SharpLibrary, { data, ...raw }: RawPicture): Picture {
     },
     async cover(size) {
       return picture(sharp, await rawPicture(image().resize({ ...size, fit: 'cover' })));
+    },
+    async contain(size) {
+      const background = '#ffffff';
+      return picture(sharp, await rawPicture(image().resize({ ...size, fit: 'contain', background })));
     },
     async watermark(text) {
       // Copied texts can have signs that nobody sees.

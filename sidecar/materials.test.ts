@@ -64,9 +64,9 @@ test('the photos of each product come out in the wanted size, and a broken one s
   assert.deepEqual(
     items.map(({ product_code, name, ...counts }) => [product_code, name, ...Object.values(counts)]),
     [
-      ['SP-0004', '', 0, 2, 0, 0, 2],
-      ['SP-0003', '玻璃保鲜盒', 1, 0, 0, 0, 1],
-      ['SP-0002', '玻璃保鲜盒', 2, 1, 1, 1, 5],
+      ['SP-0004', '', 0, 2, 0, 0, 2, []],
+      ['SP-0003', '玻璃保鲜盒', 1, 0, 0, 0, 1, []],
+      ['SP-0002', '玻璃保鲜盒', 2, 1, 1, 1, 5, []],
     ],
   );
 
@@ -74,7 +74,11 @@ test('the photos of each product come out in the wanted size, and a broken one s
   const finished = (code: string) => join(root, 'runtime/materials', `ST01-${code}`);
   const before = readFileSync(original);
   const first = { ...STORE, product_codes, options: { ...OPTIONS, width: 200 } };
-  assert.deepEqual(await sidecar.invoke('materials.import', first), { count: 3, refused: [] });
+  assert.deepEqual(await sidecar.invoke('materials.import', first), {
+    count: 3,
+    refused: [],
+    small_photos: 0,
+  });
 
   writeFileSync(join(finished('SP-0002'), '我改过的.jpg'), await photo(10, 10));
   for (const path of broken) writeFileSync(path, (await photo(400, 400)).subarray(0, 100));
@@ -83,12 +87,13 @@ test('the photos of each product come out in the wanted size, and a broken one s
   const answers = [sidecar.invoke('materials.import', again), sidecar.invoke('materials.import', again)];
   for (const answer of await Promise.all(answers)) {
     const reason = '第 1 张详情图、第 2 张详情图打不开。请到“商品填写”更换，再处理这个商品。';
-    assert.deepEqual(answer, { count: 2, refused: [{ product_code: 'SP-0004', reason }] });
+    const refused = [{ product_code: 'SP-0004', reason }];
+    assert.deepEqual(answer, { count: 2, refused, small_photos: 1 });
   }
   assert.deepEqual(await photosIn(finished('SP-0002')), {
     'SKU图-01.jpg': 'jpeg 300x300',
-    '主图-01.jpg': 'jpeg 300x200',
-    '主图-02.jpg': 'jpeg 200x100',
+    '主图-01.jpg': 'jpeg 300x300',
+    '主图-02.jpg': 'jpeg 200x200',
     '我改过的.jpg': 'png 10x10',
     '详情图-01.jpg': 'jpeg 300x1200',
     '资质图-01.jpg': 'jpeg 300x300',
@@ -103,6 +108,11 @@ test('the photos of each product come out in the wanted size, and a broken one s
     await sidecar.invoke('materials.import', { ...again, store_record_id, product_codes: ['SP-0002'] });
   const folders = ['ST01-SP-0002', 'ST01-SP-0003', 'ST01-SP-0004', ...others.map(id => `${id}-SP-0002`)];
   assert.deepEqual(readdirSync(join(root, 'runtime/materials')).toSorted(), folders);
+  const { items: finishedItems } = await sidecar.invoke('materials.list');
+  assert.deepEqual(
+    finishedItems.map(({ finished_stores }) => finished_stores),
+    [['recstore01'], ['recstore01'], ['recstore01', ...others]],
+  );
 
   const outside = { ...again, product_codes: ['../SP-0002'] };
   assert.equal((await sidecar.invoke('materials.import', outside)).refused.length, 1);

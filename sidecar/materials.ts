@@ -24,7 +24,7 @@ import {
   renameSafely,
   replaceFile,
 } from '../platform/files.ts';
-import { ImageError, nativeImage } from '../platform/images.ts';
+import { ImageError, nativeImage, type Picture } from '../platform/images.ts';
 import { Refusal } from '../platform/refusal.ts';
 import { createTurns } from '../platform/turns.ts';
 import { imageFolder } from './drafts/image-files.ts';
@@ -61,22 +61,29 @@ export function prepareMaterials({ root }: Sidecar): Promise<void> {
 }
 
 /** Newest first. Products without images aren't listed. */
-function listMaterials(_: object, { records }: Sidecar): MaterialsList {
+async function listMaterials(_: object, { root, records }: Sidecar): Promise<MaterialsList> {
+  const finished = new Set(await readdir(join(root, FINISHED_PHOTOS)).catch(() => []));
+  const stores = readStores(records);
+  const prefixes = stores.map(store => ({ id: store.record_id, prefix: folderPrefix(store, stores) }));
   const items = listedDrafts(records).map(({ code, title, images }) => {
     const count = (category: AssetCategory) => images[category] ?? 0;
+    const product_code = productCode({ code });
     return {
-      product_code: productCode({ code }),
+      product_code,
       name: title === code ? '' : title,
       main_count: count('main'),
       detail_count: count('detail'),
       sku_count: count('sku'),
       qualification_count: count('qualification'),
       total: CATEGORIES.reduce((sum, { value }) => sum + count(value), 0),
+      finished_stores: prefixes
+        .filter(({ prefix }) => finished.has(`${prefix}-${product_code}`))
+        .map(({ id }) => id),
     };
   });
   return {
     items: items.filter(({ total }) => total > 0).toReversed(),
-    description: `打开软件所在文件夹，再打开 ${PHOTOS_PLACE}`,
+    description: `只存在这台电脑上，不写入飞书。打开软件所在文件夹，再打开 ${PHOTOS_PLACE}`,
   };
 }
 
@@ -87,15 +94,17 @@ async function importMaterials(request: MaterialsImport, sidecar: Sidecar): Prom
   if (!store) throw refuse('目标店铺已经删除，请重新选择', 'not_found');
   const codes = new Set(asList(request.product_codes).map(String));
   const refused: ImportedMaterials['refused'] = [];
+  let small_photos = 0;
   for (const product_code of codes) {
-    await inTurn(FINISHED_PHOTOS, () =>
-      finishProduct(product_code, folderPrefix(store, readStores(sidecar.records)), options, sidecar),
-    ).catch(error => {
+    await inTurn(FINISHED_PHOTOS, async () => {
+      const prefix = folderPrefix(store, readStores(sidecar.records));
+      small_photos += await finishProduct(product_code, prefix, options, sidecar);
+    }).catch(error => {
       if (!(error instanceof Refusal)) console.error(error);
       refused.push({ product_code, reason: messageOf(error) });
     });
   }
-  return { count: codes.size - refused.length, refused };
+  return { count: codes.size - refused.length, refused, small_photos };
 }
 
 function checkedOptions(options: MaterialOptions): MaterialOptions {
@@ -121,13 +130,13 @@ function folderPrefix(store: Store, stores: readonly Store[]): string {
   return /^[\p{L}\p{N}_-]+$/u.test(code) && alike.length === 1 ? code : store.record_id;
 }
 
-/** The new photos take the place of the earlier ones when all of them are there. */
+/** The new photos take the place of the earlier ones when all of them are there. Answers how many were too small. */
 async function finishProduct(
   code: string,
   prefix: string,
   options: MaterialOptions,
   { root, records }: Sidecar,
-): Promise<void> {
+): Promise<number> {
   const listed = listedDrafts(records).find(draft => productCode(draft) === code);
   const draft = listed && readDraft(records, listed.id);
   if (!draft) throw refuse('这个商品已经删除，请刷新素材', 'not_found');
@@ -146,6 +155,7 @@ async function finishProduct(
   const name = `${prefix}-${code}`;
   const folder = insideFolder(root, FINISHED_PHOTOS, name);
   const made = insideFolder(root, UNFINISHED, 'new', name);
+  let smallPhotos = 0;
   await clearUnfinished(root);
   try {
     const broken: string[] = [];
@@ -154,8 +164,10 @@ async function finishProduct(
         if (!(error instanceof ImageError)) throw error;
         broken.push(`第 ${number} 张${label}`);
       });
-      if (finished)
-        await replaceFile(join(made, `${label}-${String(number).padStart(2, '0')}.jpg`), finished);
+      if (!finished) continue;
+      if (finished.width < options.width) smallPhotos += 1;
+      const file = `${label}-${String(number).padStart(2, '0')}.jpg`;
+      await replaceFile(join(made, file), await finished.jpeg(options.quality));
     }
     if (broken.length > 0) {
       const remedy = draft.state === 'editing' ? REPLACE_PHOTO : REPLACE_IN_COPY;
@@ -172,6 +184,7 @@ async function finishProduct(
         );
       });
     await renameSafely(made, folder);
+    return smallPhotos;
   } finally {
     await clearUnfinished(root).catch(console.error);
   }
@@ -180,14 +193,16 @@ async function finishProduct(
 async function finishPhoto(
   path: string,
   category: AssetCategory,
-  { width, height, quality, watermark }: MaterialOptions,
-): Promise<Buffer> {
+  { width, height, watermark }: MaterialOptions,
+): Promise<Picture> {
   const bytes = await readIfPresent(path);
   if (!bytes) throw new ImageError('no-file');
   // Buyers scroll through detail images. Within the height, a long one would be too small to read.
-  const size = category === 'detail' ? { width } : { width, height };
-  const photo = await nativeImage.decode(bytes, size);
-  return (await photo.watermark(watermark)).jpeg(quality);
+  if (category === 'detail') return (await nativeImage.decode(bytes, { width })).watermark(watermark);
+  const photo = await (await nativeImage.decode(bytes, { width, height })).watermark(watermark);
+  // Below 1 for a photo that is smaller than the size.
+  const scale = Math.max(photo.width / width, photo.height / height);
+  return photo.contain({ width: Math.round(width * scale), height: Math.round(height * scale) });
 }
 
 /**

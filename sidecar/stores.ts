@@ -124,7 +124,7 @@ function damagedTable(): never {
 }
 
 function storeRecord({ logged_in: _, on_submission: __, ...store }: Store): StoreRecord {
-  const binding_note = store.platform_identity ? '' : '还没有保存店铺身份，核验登录后可以保存';
+  const binding_note = store.platform_identity ? '' : '核验登录后可以保存身份';
   return {
     local_group: '',
     login_status: '',

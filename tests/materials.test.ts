@@ -38,7 +38,6 @@ test('the photos of a product that was entered here get the wanted size and a wa
   // The answer is lost. The photos are there all the same, and can be made again.
   program.script({ rules: [{ type: 'materials.import', do: 'exit_after' }] });
   await button('处理并写入飞书').click();
-  await answer('开始处理');
   await says('图片处理结果未知');
   program.script({});
   await button('处理并写入飞书').click();
@@ -49,8 +48,8 @@ test('the photos of a product that was entered here get the wanted size and a wa
   assert.deepEqual(readdirSync(folder), ['主图-01.jpg']);
   const finished = sharp(join(folder, '主图-01.jpg'));
   const { width, height } = await finished.metadata();
-  assert.deepEqual([width, height], [600, 450]);
-  const corner = await finished.extract({ left: 300, top: 400, width: 300, height: 50 }).toBuffer();
+  assert.deepEqual([width, height], [600, 800]);
+  const corner = await finished.extract({ left: 300, top: 575, width: 300, height: 50 }).toBuffer();
   const { channels } = await sharp(corner).stats();
   assert.ok(channels[0] && channels[0].min < 80, 'The watermark is missing');
 });

@@ -1,9 +1,9 @@
 import { InfoCircleOutlined } from '@ant-design/icons';
 import { type ComponentProps, useId } from 'react';
+import { MARKETING_KIND_NAMES } from '../../contract/marketing.ts';
 import { OpeningSelect } from '../kit/opening-select.tsx';
 import { SampleNote } from '../kit/page/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
-import { KIND_NAMES } from './kind-names.ts';
 import { NewPlanButton } from './new-plan-button.tsx';
 import { hasEdits } from './open-plan.ts';
 import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';
@@ -59,7 +59,7 @@ function PlanSelect() {
         value={plans && id}
         options={plans?.map(plan => {
           const { kind, name } = (plan.id === id && edited) || plan;
-          return { value: plan.id, label: `${KIND_NAMES[kind]} · ${name || '未命名'}` };
+          return { value: plan.id, label: `${MARKETING_KIND_NAMES[kind]} · ${name || '未命名'}` };
         })}
         choose={plan.open}
       />

@@ -97,7 +97,7 @@ test('only ticked products that are listed are sent, and what was chosen stays w
   await click('.ant-select-item');
 
   const reason = '第 3 张详情图打不开。';
-  answer = async () => ({ count: 1, refused: [{ product_code: 'SP-0001', reason }] });
+  answer = async () => ({ count: 1, refused: [{ product_code: 'SP-0001', reason }], small_photos: 3 });
   await click(START);
   // A double click asks once.
   await click(START);
@@ -105,7 +105,7 @@ test('only ticked products that are listed are sent, and what was chosen stays w
   await click(AGREE);
   const options = { width: 800, height: 800, quality: 60, watermark: '' };
   assert.deepEqual(sent, [{ product_codes: ['SP-0001', 'SP-0002'], store_record_id: 'a', options }]);
-  says(`1 成功 · 1 失败SP-0001：${reason}`);
+  says(`1 成功 · 1 失败SP-0001：${reason}\n3 张原图小于所填尺寸，没有放大。`);
 
   await act(async () => root.unmount());
   await open();

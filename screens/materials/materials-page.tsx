@@ -76,7 +76,7 @@ export function MaterialsPage({ navigate }: { navigate: Navigate }) {
                   type="info"
                   showIcon
                   title={`处理好的图片：${description || '在软件所在文件夹里'}`}
-                  description="每家店铺的每个商品一个文件夹。详情图只按宽度缩小。原图不会改变。"
+                  description="每家店铺的每个商品一个文件夹。比例不同时补白边，详情图只按宽度缩小。原图不会改变。"
                 />
                 <OptionsRow
                   work={work}

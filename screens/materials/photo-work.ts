@@ -10,6 +10,7 @@ import { asList } from '../../contract/payload.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { type StoreRecord, shortStoreName } from '../../contract/stores.ts';
 import type { Ask } from '../kit/actions/index.ts';
+import { cachedInvoke } from '../kit/cache.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
@@ -41,7 +42,7 @@ export interface PhotoWork extends Followed<PhotoWorkState> {
   select(codes: string[]): void;
   chooseStore(store: string): void;
   setOptions(options: Partial<MaterialOptions>): void;
-  /** Asks the seller first. It never fails: the outcome says why. */
+  /** Asks the seller first when earlier photos are replaced. It never fails: the outcome says why. */
   start(products: ProductMaterials[], store: StoreRecord | undefined): Promise<void>;
 }
 
@@ -65,12 +66,20 @@ export function createPhotoWork(ask: Ask): PhotoWork {
     if (products.length === 0) return void message.warning('请先勾选商品');
     if (!store) return void message.warning('请先选择目标店铺');
     const storeName = shortStoreName(store);
-    const agreed = await ask({
-      title: `处理 ${products.length} 个商品的图片`,
-      content: `处理 ${products.length} 个商品的图片，并替换 ${storeName} 上次的结果。原图不会改变。`,
-      okText: '开始处理',
-      cancelText: '返回',
+    // Work without an answer may have finished photos since the page has read the list.
+    const listed = await cachedInvoke('materials.list').catch(() => undefined);
+    const replacesEarlier = products.some(({ product_code }) => {
+      const stores = listed?.items.find(item => item.product_code === product_code)?.finished_stores;
+      return !stores || stores.includes(store.record_id);
     });
+    const agreed =
+      !replacesEarlier ||
+      (await ask({
+        title: `处理 ${products.length} 个商品的图片`,
+        content: `处理 ${products.length} 个商品的图片，并替换 ${storeName} 上次的结果。原图不会改变。`,
+        okText: '开始处理',
+        cancelText: '返回',
+      }));
     if (!agreed) return;
 
     change({ running: products.length, outcome: undefined });
@@ -103,8 +112,10 @@ export function createPhotoWork(ask: Ask): PhotoWork {
   };
 }
 
-function outcomeOf({ count, refused }: ImportedMaterials): Outcome {
-  if (refused.length === 0) return { type: 'success', title: `${count} 个商品的图片已处理` };
+function outcomeOf({ count, refused, small_photos = 0 }: ImportedMaterials): Outcome {
+  const small = small_photos > 0 ? [`${small_photos} 张原图小于所填尺寸，没有放大。`] : [];
+  if (refused.length === 0)
+    return { type: 'success', title: `${count} 个商品的图片已处理`, description: small[0] };
   const counts = [count > 0 && `${count} 成功`, `${refused.length} 失败`].filter(Boolean).join(' · ');
   const reasons = Map.groupBy(refused, ({ reason }) => userErrorText(reason));
   return {
@@ -115,6 +126,7 @@ function outcomeOf({ count, refused }: ImportedMaterials): Outcome {
       .map(
         ([reason, products]) => `${products.map(({ product_code }) => product_code).join('、')}：${reason}`,
       )
+      .concat(small)
       .join('\n'),
   };
 }

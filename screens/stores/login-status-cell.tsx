@@ -29,7 +29,7 @@ export function LoginStatusCell({ store, result }: Props) {
     return (
       <div className="store-login">
         <StatusTag status={store.login_status || '未检测'} />
-        {store.last_checked && <small>（上次检测）</small>}
+        <small>{store.last_checked ? '（上次检测）' : store.binding_note || '上架前请核验登录'}</small>
       </div>
     );
 

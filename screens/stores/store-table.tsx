@@ -1,6 +1,6 @@
 import { Table, type TableColumnType, Tooltip } from 'antd';
 import { type StoreRecord, storeCode, storeEnabled, storeName } from '../../contract/stores.ts';
-import { RowActions, RowButton, RowMenu } from '../kit/page/index.ts';
+import { RowActions, RowButton } from '../kit/page/index.ts';
 import { NO_GROUP, storeGroup } from '../kit/store-filter.ts';
 import { ToneTag } from '../kit/tone-tag.tsx';
 import { BUSY } from './check-controls.tsx';
@@ -36,7 +36,7 @@ export function StoreTable({ stores, selectedIds, onSelect, ...row }: Props) {
       render: (_, store) =>
         storeEnabled(store) ? <ToneTag color="green">是</ToneTag> : <ToneTag>否</ToneTag>,
     },
-    { title: '操作', width: 148, render: (_, store) => <Actions store={store} {...row} /> },
+    { title: '操作', width: 188, render: (_, store) => <Actions store={store} {...row} /> },
   ];
   return (
     <Table<StoreRecord>
@@ -92,24 +92,16 @@ function Actions({
       <RowButton {...button} aria-label={`核验 ${name}`} onClick={() => onCheck(store)}>
         核验
       </RowButton>
-      {unsaved ? (
-        <>
-          <RowButton
-            {...button}
-            aria-label={`保存身份 ${name}`}
-            onClick={() => onConfirmIdentity(store, result)}
-          >
-            保存身份
-          </RowButton>
-          <RowMenu
-            {...button}
-            name={name}
-            menu={{ items: [{ key: 'group', label: '分组' }], onClick: () => onGroup(store) }}
-          />
-        </>
-      ) : (
-        <RowButton {...button} aria-label={`分组 ${name}`} onClick={() => onGroup(store)}>
-          分组
+      <RowButton {...button} aria-label={`分组 ${name}`} onClick={() => onGroup(store)}>
+        分组
+      </RowButton>
+      {unsaved && (
+        <RowButton
+          {...button}
+          aria-label={`保存身份 ${name}`}
+          onClick={() => onConfirmIdentity(store, result)}
+        >
+          保存身份
         </RowButton>
       )}
     </RowActions>

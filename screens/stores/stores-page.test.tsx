@@ -104,7 +104,7 @@ afterEach(() => act(async () => root.render(null)));
 
 test('selected stores are checked, and only those that did not pass are tried again', async () => {
   await show();
-  assert.match(row(0).textContent ?? '', /^ST1暖屿家居未分组11未检测是/);
+  assert.match(row(0).textContent ?? '', /^ST1暖屿家居未分组11未检测上架前请核验登录是/);
   assert.match(row(2).textContent ?? '', /已登录（上次检测）/);
   assert.ok(row(1).classList.contains('store-disabled'));
 

@@ -139,6 +139,10 @@ function discountError(target: DiscountTarget, tiers: number): string | false {
 }
 
 interface DiscountedPrice {
+  target: DiscountTarget;
+  /** From 0. */
+  tier: number;
+  value: number;
   /** In yuan. */
   before: number;
   /** In cents. Zero or less when nothing is left. */
@@ -154,10 +158,11 @@ export function discountedPrices(form: MarketingPlanForm, item: MarketingItem): 
   return discountTargets(form, item).flatMap(target => {
     const before = priceOf(target);
     if (before === null) return [];
-    const values = target.values.slice(0, tierCount(form)).filter(value => value !== null);
-    return values
-      .filter(value => isDiscount(before, value, target.mode))
-      .map(value => ({ before, after: Number(discountedCents(before, value, target.mode)) - extra }));
+    return target.values.slice(0, tierCount(form)).flatMap((value, tier) => {
+      if (value === null || !isDiscount(before, value, target.mode)) return [];
+      const after = Number(discountedCents(before, value, target.mode)) - extra;
+      return [{ target, tier, value, before, after }];
+    });
   });
 }
 

@@ -119,8 +119,14 @@ test('a plan is checked as its kind of activity needs it', async t => {
   ({ revision } = await sidecar.invoke('marketing.save', { id: plan.id, revision, form: coupon }));
   const { warnings } = await sidecar.invoke('marketing.check', { id: plan.id });
   assert.deepEqual(warnings, [`${name}：加上附加优惠，优惠后一分不剩`]);
-  const { product_results } = await dispatch(sidecar, { ...plan, revision });
-  assert.equal(product_results[0]?.offer, '优惠后最低 0.00 元');
+  const { stores, product_results } = await dispatch(sidecar, { ...plan, revision });
+  assert.deepEqual(
+    [stores[0]?.message, product_results[0]?.offer],
+    [
+      '商品优惠券 · 2027-02-01 08:00 ~ 2027-02-04 23:59 · 惊喜立减 25.00 元',
+      '减 5.00 元，优惠后最低 0.00 元\n发行 9 张',
+    ],
+  );
   await assert.rejects(sidecar.invoke('marketing.save', { ...plan, revision: revision - 1 }));
 });
 
@@ -155,13 +161,28 @@ test('only the newest version of a plan waits, with its prices', async t => {
   const plan = await discount(sidecar);
   await dispatch(sidecar, plan);
   // Who types the new price where the reduction belongs gives nearly everything away.
-  const items = plan.form.items.map(item => ({ ...item, values: [19.9] }));
+  const [first, second] = plan.form.items as [MarketingItem, MarketingItem];
+  const [white, blue] = second.skus as [DiscountedSku, DiscountedSku];
+  const skus: DiscountedSku[] = [white, { ...blue, mode: 'discount', values: [8.5] }];
+  const items: MarketingItem[] = [
+    { ...first, values: [19.9] },
+    { ...second, dimension: 'sku', skus },
+  ];
   const next = await sidecar.invoke('marketing.save', { ...plan, form: { ...plan.form, items } });
+  // Until it is handed over again, nobody sets the old prices by hand.
+  const changed = await taskWhen(sidecar, ({ status }) => status === '待执行');
+  assert.deepEqual(
+    changed.product_results.map(({ status }) => status),
+    ['待更新', '待更新'],
+  );
   const task = await dispatch(sidecar, next);
   assert.deepEqual(await sidecar.invoke('marketing.manage', { action: 'task_list' }), [task]);
   assert.deepEqual(
     task.product_results.map(({ offer }) => offer),
-    ['优惠后最低 10.00 元', '优惠后最低 10.00 元'],
+    [
+      '减 19.90 元，优惠后最低 10.00 元',
+      `${white.name}：减 5.00 元，优惠后 24.90 元\n${blue.name}：8.5 折，优惠后 30.52 元`,
+    ],
   );
   assert.match(task.check.warnings[0] ?? '', /原价 29.90 元，优惠后只有 10.00 元/);
 });

@@ -1,10 +1,19 @@
 import {
+  hasDailyHours,
+  hasExtraAmounts,
+  hasStocks,
+  hasTimes,
+  isCoupon,
+  isPerSku,
+  MARKETING_KIND_NAMES,
   type MarketingItem,
   type MarketingPlan,
   type MarketingPlanForm,
   type MarketingTask,
   type MarketingTaskStatus,
   mayStartAgain,
+  tierCount,
+  timeCount,
 } from '../../contract/marketing.ts';
 import { yuan, yuanText } from '../../contract/money.ts';
 import { requiredText } from '../../contract/payload.ts';
@@ -37,8 +46,26 @@ export function executor({ script }: Sidecar): MarketingExecutor | undefined {
   return script().marketing_executor;
 }
 
+/** Newest first. */
 export function readMarketingTasks(records: Records): readonly MarketingTask[] {
-  return records.readAll(TASKS).toReversed();
+  return records
+    .readAll(TASKS)
+    .toReversed()
+    .map(task => {
+      const isOutdated = task.status === '待执行' && findPlan(records, task.plan_id).revision > task.revision;
+      return isOutdated ? outdated(task) : task;
+    });
+}
+
+/** Otherwise the seller would set the old prices by hand. */
+function outdated(task: MarketingTask): MarketingTask {
+  const status = '待更新';
+  return {
+    ...task,
+    execution_error: '方案已修改，请重新交给助手',
+    stores: task.stores.map(store => ({ ...store, status, message: '方案已修改' })),
+    product_results: task.product_results.map(result => ({ ...result, status })),
+  };
 }
 
 /** What was about to be submitted when the last process ended may be registered. It is never sent again. */
@@ -123,20 +150,49 @@ function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus, sidecar
   return {
     status,
     stores: [...stores].map(([store_id, items]) => ({
-      ...{ store_id, count: items.length, status, message: '' },
+      ...{ store_id, count: items.length, status, message: activityText(form) },
       store_name: (items[0] as MarketingItem).store_name,
     })),
     product_results: form.items.map(item => ({
       ...{ product_id: item.product_id, name: nameInStore(item, sidecar) },
-      offer: `优惠后最低 ${yuanText(yuan(Math.max(0, lowestOf(form, item))))}`,
+      offer: offerText(form, item),
       ...{ status, error: '' },
     })),
   };
 }
 
-/** In cents. */
-function lowestOf(form: MarketingPlanForm, item: MarketingItem): number {
-  return Math.min(...discountedPrices(form, item).map(({ after }) => after));
+/** What is the same for all products of the activity, for sellers who set it by hand. */
+function activityText(form: MarketingPlanForm): string {
+  const { extra_full_amount, extra_surprise_amount } = form;
+  return [
+    MARKETING_KIND_NAMES[form.kind],
+    hasDailyHours(form) && `每天 ${form.daily_start} ~ ${form.daily_end}`,
+    hasTimes(form) && form.times.slice(0, timeCount(form)).join(' ~ '),
+    form.kind === 'new_customer' && form.customer_type === 'new' && '只限店铺新客',
+    form.kind === 'repurchase' && `每人限领 ${form.per_person} 张`,
+    hasExtraAmounts(form) && form.extra_full && `满减 ${yuanText(Number(extra_full_amount))}`,
+    hasExtraAmounts(form) && form.extra_surprise && `惊喜立减 ${yuanText(Number(extra_surprise_amount))}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+/** The same for a product: a line for each discount. */
+function offerText(form: MarketingPlanForm, item: MarketingItem): string {
+  const perSku = isPerSku(form, item);
+  const discounts = discountedPrices(form, item).map(({ target, tier, value, after }) => {
+    const place = [perSku && target.name, tierCount(form) > 1 && `梯度${tier + 1}`].filter(Boolean).join(' ');
+    const off = target.mode === 'discount' ? `${value} 折` : `减 ${yuanText(value)}`;
+    const price = `${perSku ? '优惠后' : '优惠后最低'} ${yuanText(yuan(Math.max(0, after)))}`;
+    return `${place && `${place}：`}${off}，${price}`;
+  });
+  return [
+    ...discounts,
+    hasStocks(form, item) && `库存 ${item.stocks.join('、')}`,
+    isCoupon(form) && `发行 ${item.issue_count} 张`,
+  ]
+    .filter(Boolean)
+    .join('\n');
 }
 
 function save(records: Records, task: MarketingTask): MarketingTask {

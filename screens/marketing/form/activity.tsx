@@ -10,6 +10,7 @@ import {
   isPromotion,
   LONGEST_NAMES,
   LONGEST_NOTE,
+  MARKETING_KIND_NAMES,
   MARKETING_KINDS,
   type MarketingKind,
   type MarketingPlanForm,
@@ -18,7 +19,6 @@ import { ActionButton, ask } from '../../kit/actions/index.ts';
 import { typedPositiveCount } from '../../kit/typed-counts.ts';
 import { TypedInput } from '../../kit/typed-input.tsx';
 import { lostWithKind, switchMarketingKind } from '../change-form.ts';
-import { KIND_NAMES } from '../kind-names.ts';
 import type { OpenMarketingPlan } from '../open-plan.ts';
 import { useOpenPlan } from '../open-plan-context.ts';
 import { changeShape } from './change-items.ts';
@@ -143,7 +143,7 @@ function Kinds({ kind }: { kind: MarketingKind }) {
             if (other !== kind) void changeKind(plan, other);
           }}
         >
-          {KIND_NAMES[other]}
+          {MARKETING_KIND_NAMES[other]}
         </ActionButton>
       ))}
     </fieldset>
@@ -156,7 +156,7 @@ async function changeKind(plan: OpenMarketingPlan, kind: MarketingKind): Promise
   const agreed =
     !lost ||
     (await ask({
-      title: `改为“${KIND_NAMES[kind]}”`,
+      title: `改为“${MARKETING_KIND_NAMES[kind]}”`,
       content: `会清空${lost}。`,
       okText: '更改类型',
       cancelText: '返回',

@@ -31,9 +31,16 @@ export function BulkDiscount({ form }: { form: MarketingPlanForm }) {
     const { form, bulk } = plan.state();
     if (!form) return;
     try {
-      plan.patch({ items: applyBulkDiscount(form, bulk) });
+      const items = applyBulkDiscount(form, bulk);
+      const replaced = form.items
+        .flatMap(item => discountTargets(form, item))
+        .filter(
+          ({ mode, values }) => values.some(Boolean) && `${mode} ${values}` !== `${bulk.mode} ${bulk.values}`,
+        );
+      plan.patch({ items });
       plan.changeBulk({ mode, values: [] });
-      void message.success(`已应用到 ${form.items.length} 个商品`);
+      const news = replaced.length > 0 ? `，替换了 ${replaced.length} 个原来的优惠` : '';
+      void message.success(`已应用到 ${items.length} 个商品${news}`);
     } catch (failure) {
       tellFailure(failure);
     }

@@ -21,7 +21,11 @@ const RESULT_COLUMNS: TableColumnType<ProductResult>[] = [
     ),
   },
   { title: '状态', width: 120, render: (_, { status }) => <TaskStatus status={status} /> },
-  { title: '说明', render: (_, { error, offer }) => (error ? userErrorText(error) : offer || '—') },
+  {
+    title: '说明',
+    className: 'marketing-task-offer',
+    render: (_, { error, offer }) => (error ? userErrorText(error) : offer || '—'),
+  },
 ];
 
 /** The result of a task in each store and for each product. The seller's own program may not tell all of it. */
