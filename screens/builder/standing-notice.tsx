@@ -124,7 +124,7 @@ function published({ published_in: stores, published_at: at }: Publication): Say
 /** What the reasons say about the publish tasks' own button isn't for here. */
 function failuresOf({ failed_in: stores = [] }: Publication): string {
   const reasons = stores.map(
-    ({ store, reason }) => `${store}：${userErrorText(reason).replace(/(，再点“启动”)?。?$/, '')}`,
+    ({ store, reason }) => `${store}：${userErrorText(reason).replace(/，再点“(启动|重试)”|。$/g, '')}`,
   );
   return reasons.length > 0 ? `${reasons.join('；')}。` : '失败的原因在上架任务里。';
 }
