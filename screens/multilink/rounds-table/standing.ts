@@ -25,7 +25,7 @@ export function closedReason({ startable, content_blocker, state }: MultiLinkTas
 const CLOSED_REASONS: Partial<Record<RoundPhase, string>> = {
   running: '正在上架，请等它结束',
   paused: '已暂停，请先继续或取消',
-  uncertain: '请先核对结果',
+  uncertain: '请先核对结果，再选链接',
   planned: '已有定时计划，请先取消',
   success: '已经全部上架',
   generating: '链接还在生成',
