@@ -144,6 +144,8 @@ test('the last start counts, of the product itself or of its links', () => {
     assert.equal(taskItemStatus(item, liveStatus), wanted, `case ${index}`);
     assert.equal(isInStore(item, liveStatus), item.product_id === '1', `case ${index}`);
   }
+  const partly = links(link('已发布', { product_id: '1' }), link('发布失败'));
+  assert.deepEqual([taskItemStatus(partly, {}), isInStore(partly, {})], ['failed', true]);
 });
 
 const DONE = { status: '已发布' };

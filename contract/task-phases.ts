@@ -115,10 +115,13 @@ export function executionKeys({ task_key, multi_link }: ListingTaskRow): string[
   return [task_key, ...(multi_link?.items ?? []).map(({ execution_key }) => execution_key)];
 }
 
-/** Whether the store has the product. Links that were started there later change nothing about that. */
+/** Whether the store has the product, by itself or as a link. Others that were started there later change nothing about that. */
 export function isInStore(item: ListingTaskRow, liveStatus: LiveStatus): boolean {
   if (taskItemStatus(item, liveStatus) === 'success') return true;
-  return Boolean(item.multi_link) && item.status === RUN_PUBLISHED && !validMark(item, liveStatus);
+  const links = item.multi_link?.items ?? [];
+  const isTaken =
+    item.status === RUN_PUBLISHED || links.some(link => linkStatus(link, liveStatus) === 'success');
+  return links.length > 0 && isTaken && !validMark(item, liveStatus);
 }
 
 /** The tasks that decide the phase of a product. */

@@ -1,4 +1,10 @@
-import type { Draft, DraftState, DraftSummary, Publication } from '../../contract/drafts.ts';
+import {
+  type Draft,
+  type DraftState,
+  type DraftSummary,
+  type Publication,
+  targetStores,
+} from '../../contract/drafts.ts';
 import { asList, asText, isFilled, isRecord } from '../../contract/payload.ts';
 import { TASK_PHASE_LABELS, type TaskPhase } from '../../contract/task-phases.ts';
 import { TASK_PHASE_TONES, type Tone } from '../kit/tones.tsx';
@@ -46,6 +52,12 @@ export function isPublished({ publication }: Pick<Draft, 'publication'>): boolea
 }
 
 /** Whether the seller can only go on in the publish tasks. */
-export function isUnderWay({ publication }: Pick<Draft, 'publication'>): boolean {
-  return UNDER_WAY.includes(publication?.phase);
+export function isUnderWay(draft: Pick<Draft, 'publication' | 'form'>): boolean {
+  return UNDER_WAY.includes(draft.publication?.phase) || hasOnlyLinksLeft(draft);
+}
+
+/** Whether all its stores have the product, but not all links that were started there. */
+export function hasOnlyLinksLeft({ publication, form }: Pick<Draft, 'publication' | 'form'>): boolean {
+  if (!publication || ['success', ...UNDER_WAY].includes(publication.phase)) return false;
+  return publication.published_in.length >= Math.max(targetStores(form).length, 1);
 }

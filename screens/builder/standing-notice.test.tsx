@@ -22,6 +22,8 @@ test('a listing is started again only when that can help', async () => {
       [undefined, [], /继续执行上架/, 'start'],
       ['waiting', ['ST01'], /1\/2 家店铺已上架：ST01/, 'start'],
       ['failed', ['ST01'], /ST02：余额不足。1\/2 家店铺已上架：ST01/, 'start'],
+      // Its stores have only some of the links.
+      ['failed', ['ST01', 'ST02'], /2\/2 家店铺已上架.*“多链接任务”里启动或重试/, 'tasks'],
       ['cancelled', ['ST01'], /已取消.*ST01 已上架。.*不会下架/, 'start'],
       ['planned', [], /已计划/, 'tasks'],
       ['running', ['ST02'], /进行中.*1\/2 家店铺已上架：ST02/, 'tasks'],

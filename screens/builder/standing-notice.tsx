@@ -10,7 +10,7 @@ import { shortTime } from '../kit/short-time.ts';
 import { copyDraft } from './copy-draft.ts';
 import { type Listing, MAIN_ACTIONS, SEE_TASKS } from './create-and-start.ts';
 import type { DraftEditor } from './draft-editor/index.ts';
-import { isPublished, isUnderWay } from './draft-standing.ts';
+import { hasOnlyLinksLeft, isPublished, isUnderWay } from './draft-standing.ts';
 
 interface Props {
   draft: Draft;
@@ -56,6 +56,12 @@ const OF_TASKS: Partial<Record<TaskPhase, [type: Saying['type'], title: string, 
   missed: ['warning', '已错过定时上架', '继续后转到上架任务并开始上架。'],
 };
 
+const OF_LINKS = [
+  'warning',
+  '还有链接没有上架',
+  '其余的链接，请到上架任务的“多链接任务”里启动或重试。',
+] as const;
+
 /** How far a listing is that can't be changed any more, and the next step if there is one. */
 export const StandingNotice = memo(({ draft, busy, listing, editor }: Props) => {
   // A newer sidecar may have further states. Nobody knows the next step then.
@@ -99,11 +105,8 @@ export const StandingNotice = memo(({ draft, busy, listing, editor }: Props) => 
 function sayingOf(draft: Draft): Saying {
   const { state, publication } = draft;
   if (publication?.phase === 'success') return published(publication);
-  const [type, title, text] = (publication && OF_TASKS[publication.phase]) ?? [
-    'info',
-    MAIN_ACTIONS[state],
-    NEXT_STEPS[state],
-  ];
+  const ofTasks = hasOnlyLinksLeft(draft) ? OF_LINKS : publication && OF_TASKS[publication.phase];
+  const [type, title, text] = ofTasks ?? ['info', MAIN_ACTIONS[state], NEXT_STEPS[state]];
   const standing = `${publication ? storesSoFar(draft, publication) : ''}${text}`;
   const failures = publication?.phase === 'failed' && failuresOf(publication);
   // There is no task left that the seller would have to cancel.
@@ -124,7 +127,7 @@ function published({ published_in: stores, published_at: at }: Publication): Say
 /** What the reasons say about the publish tasks' own button isn't for here. */
 function failuresOf({ failed_in: stores = [] }: Publication): string {
   const reasons = stores.map(
-    ({ store, reason }) => `${store}：${userErrorText(reason).replace(/(，再点“启动”)?。?$/, '')}`,
+    ({ store, reason }) => `${store}：${userErrorText(reason).replace(/，再点“(启动|重试)”|。$/g, '')}`,
   );
   return reasons.length > 0 ? `${reasons.join('；')}。` : '失败的原因在上架任务里。';
 }

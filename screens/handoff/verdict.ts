@@ -174,7 +174,7 @@ function publicationOf({ job, draft }: Sent): Saying {
   const { runtime = [] } = job;
   const stores = job.task_keys?.length || targetStores(draft.form).length;
   const published = draft.publication?.published_in.length ?? runtime.filter(isTaken).length;
-  if (isPublished(draft) || published === stores)
+  if (isPublished(draft) || (!draft.publication && published === stores))
     return [TASK_PHASE_LABELS.success, 'success', `已上架到 ${published} 家店铺`];
   const text = `${published}/${stores} 家店铺已上架，其余请在上架任务中查看`;
   if (draft.publication) {

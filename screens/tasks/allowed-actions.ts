@@ -1,4 +1,5 @@
 import { localDay } from '../../contract/days.ts';
+import { isInStore } from '../../contract/task-phases.ts';
 import type { BoardState } from './board/index.ts';
 
 /** What the seller can do at the moment. The menu of the selection is stricter than the buttons above the list. */
@@ -16,11 +17,11 @@ export const allowed = {
 };
 
 /** Why no selected task can be checked or started. Empty when one can. */
-export function missingTasks({
-  selectedRecordIds,
-  targetStoreIds,
-  startTaskKeys,
-}: Pick<BoardState, 'selectedRecordIds' | 'targetStoreIds' | 'startTaskKeys'>): string {
+export function missingTasks(state: Omit<BoardState, 'startBlockedReason'>): string {
+  const { selectedRecordIds, targetStoreIds, startTaskKeys, products, liveStatus } = state;
+  const tasks = selectedRecordIds.flatMap(id => products[id]?.row.items ?? []);
+  if (tasks.some(task => task.multi_link) && tasks.every(task => isInStore(task, liveStatus)))
+    return '所选商品在全部店铺都已上架，链接请到“多链接任务”里启动或重试';
   if (selectedRecordIds.length === 0 || targetStoreIds.length === 0) return '请先勾选任务并选择目标店铺';
   return startTaskKeys.length === 0 ? '所选商品在目标店铺没有待上架的任务' : '';
 }

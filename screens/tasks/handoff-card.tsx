@@ -27,7 +27,7 @@ export function HandoffCard() {
       <FirstImage product={product} publishDate={handoff.publish_date} />
       <div className="handoff-product">
         <h2 id={titleId} title={title}>
-          {title}
+          {title} <small>{product?.商品编码}</small>
         </h2>
         <HandoffProgress handoff={handoff} />
         <SampleNote>

@@ -99,7 +99,7 @@ export function isDismissible(phase: TaskPhase | undefined): boolean {
 }
 
 /** Takes the place of the reason when the store has been logged in since. */
-export const LOGGED_IN_SINCE = '已登录，可以再次启动';
+export const LOGGED_IN_SINCE = '已登录，可以再次上架';
 
 /** Whether an execution has failed because the store was not logged in. */
 export function lackedLogin({ state, error }: TaskExecutionStatus): boolean {

@@ -251,7 +251,7 @@ test('the card of a hand-off shows its steps, then its stores, and in their plac
       [/^未全部完成，0\/7 店铺已发布S1 请先登录店铺S2 未启动/, /^S7 未启动$/],
     ],
     ['started', { liveStatus, storeLogins: [] }, [/S1 请先登录店铺S2/, /^S7 请先登录店铺去核验登录$/]],
-    ['started', { storeLogins: [loggedIn] }, [/S6 请先登录店铺去核验登录$/, /^S7 已登录，可以再次启动$/]],
+    ['started', { storeLogins: [loggedIn] }, [/S6 请先登录店铺去核验登录$/, /^S7 已登录，可以再次上架$/]],
   ];
   for (const [state, facts, lines] of cases) {
     await change({ taskRows, latestHandoff: { ...handoff, state } as TaskHandoff, ...facts });

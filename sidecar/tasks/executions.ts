@@ -128,7 +128,8 @@ export function takeStep(execution: Execution, sidecar: Sidecar): Execution {
   if (task.manual_state) return end(execution, '已取消', '', sidecar);
   if (execution.stage === OPEN_STORE && store && !showsOwnShop(store)) {
     saveStore(records, { ...store, login_status: '未登录', last_checked: unixSeconds(now(sidecar)) });
-    return end(execution, '失败', `请先登录店铺“${task.store.platform_name}”，再点“启动”`, sidecar);
+    const button = task.link ? '重试' : '启动';
+    return end(execution, '失败', `请先登录店铺“${task.store.platform_name}”，再点“${button}”`, sidecar);
   }
   if (execution.stage === FILL_IN) {
     const { errors } = taskFindings(task, sidecar);

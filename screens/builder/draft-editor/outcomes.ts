@@ -19,7 +19,7 @@ const SUCCESS_TEXTS: Readonly<Record<string, string>> = {
   [CREATE_TASK]: '上架任务已创建，可以加入上架列表。',
   [JOIN_LIST]: '已加入上架列表，尚未执行发布。',
   [PUBLISH]: '已交给上架任务，正在开始发布。',
-  [KEEP_AS_TASK]: '已保存为待上架任务，可以随时回来确认发布。',
+  [KEEP_AS_TASK]: '已保存为待上架任务，还没有加入上架列表。以后可以在“商品填写”里选这个商品，继续上架。',
 };
 
 export function successOutcome(label: string, result: unknown): Outcome {

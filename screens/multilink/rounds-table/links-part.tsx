@@ -10,14 +10,15 @@ import { ActionButton, useFocusInPlace } from '../../kit/actions/index.ts';
 import { ListTime } from '../../kit/list-time.tsx';
 import { StatusTag } from '../../kit/tones.tsx';
 import { Reason } from './reason.tsx';
-import { executionLabel, ROUND_PHASE_TONES, storeLabel } from './standing.ts';
+import { closedReason, executionLabel, ROUND_PHASE_TONES, storeLabel } from './standing.ts';
 import { LoginContext, useRoundsTable, useTableState } from './use-table.ts';
 
 /** Below the row of a round: how each link does in each store. */
 export function LinksPart({ row }: { row: MultiLinkTaskRow }) {
   const table = useRoundsTable();
   const place = useFocusInPlace(`links-${row.plan_id}`);
-  const { plan_id, state, latest_task, links, stores, startable, cancellable, product_code } = row;
+  const { plan_id, state, latest_task, links, stores, cancellable, product_code } = row;
+  const closed = closedReason(row);
   return (
     // After a dialog whose button has gone, the seller goes on in this section.
     <section id={`links-${plan_id}`} aria-label={`${product_code}的链接`}>
@@ -37,7 +38,7 @@ export function LinksPart({ row }: { row: MultiLinkTaskRow }) {
             {links.map(link => (
               <LinkLine
                 key={link.link_id}
-                {...{ plan_id, link, stores, mayChoose: startable, isGenerating: state === 'generating' }}
+                {...{ plan_id, link, stores, closed, isGenerating: state === 'generating' }}
               />
             ))}
           </tbody>
@@ -47,6 +48,7 @@ export function LinksPart({ row }: { row: MultiLinkTaskRow }) {
             <span>
               <ListTime time={latest_task.started_at} /> 启动 · 已处理 {latest_task.handled}/
               {latest_task.total}
+              {closed && !cancellable && ` · ${closed}`}
             </span>
             {cancellable && (
               <ActionButton size="small" uiRole="delete" icon={null} onClick={() => table.cancel(row)}>
@@ -64,11 +66,12 @@ interface LineProps {
   plan_id: string;
   link: MultiLinkLink;
   stores: readonly RoundStore[];
-  mayChoose: boolean;
+  /** Why no link of the round can be ticked. Empty when they can. */
+  closed: string;
   isGenerating: boolean;
 }
 
-const LinkLine = memo(({ plan_id, link, stores, mayChoose, isGenerating }: LineProps) => {
+const LinkLine = memo(({ plan_id, link, stores, closed, isGenerating }: LineProps) => {
   const table = useRoundsTable();
   const { link_id, display_index, title, active, startable, content_blocker, executions } = link;
   const isLeftOut = useTableState(({ leftOut }) => leftOut[plan_id]?.includes(link_id) ?? false);
@@ -77,7 +80,8 @@ const LinkLine = memo(({ plan_id, link, stores, mayChoose, isGenerating }: LineP
       <th scope="row">
         <Checkbox
           checked={startable && !isLeftOut}
-          disabled={!mayChoose || !startable}
+          disabled={closed !== '' || !startable}
+          title={closed}
           onChange={({ target }) => table.chooseLink(plan_id, link_id, target.checked)}
         >
           链接 {display_index}

@@ -25,7 +25,7 @@ export function closedReason({ startable, content_blocker, state }: MultiLinkTas
 const CLOSED_REASONS: Partial<Record<RoundPhase, string>> = {
   running: '正在上架，请等它结束',
   paused: '已暂停，请先继续或取消',
-  uncertain: '请先核对结果',
+  uncertain: '请先核对结果，再选链接',
   planned: '已有定时计划，请先取消',
   success: '已经全部上架',
   generating: '链接还在生成',
@@ -42,9 +42,13 @@ export interface StoreProgress {
   tone: Tone;
 }
 
-/** How far the links are in each store in which some were started. */
+/** What links can be left in once their store isn't at work any more. */
+const LEFT: readonly RoundPhase[] = DECISIVE_PHASES.filter(
+  phase => phase !== 'running' && phase !== 'paused',
+);
+
+/** How far the links are in each store, of those that were started there. */
 export function storeProgress({ links, stores }: MultiLinkTaskRow): StoreProgress[] {
-  const total = links.filter(({ active }) => active).length;
   return stores.flatMap(store => {
     const phases = links
       .flatMap(({ executions }) => executions)
@@ -53,11 +57,11 @@ export function storeProgress({ links, stores }: MultiLinkTaskRow): StoreProgres
     if (phases.length === 0) return [];
     const phase = phaseOf(phases);
     const countOf = (wanted: RoundPhase) => phases.filter(phase => phase === wanted).length;
-    const counted = phase === 'failed' || phase === 'uncertain' || phase === 'cancelled';
-    const label = counted ? `· ${countOf(phase)} ${ROUND_PHASE_LABELS[phase]}` : executionLabel(phase);
+    const left = LEFT.filter(countOf).map(phase => `· ${countOf(phase)} ${ROUND_PHASE_LABELS[phase]}`);
+    const label = LEFT.includes(phase) ? left.join(' ') : executionLabel(phase);
     return {
       store,
-      text: `${countOf('success')}/${total} ${label}`,
+      text: `${countOf('success')}/${phases.length} ${label}`,
       tone: ROUND_PHASE_TONES[phase],
     };
   });

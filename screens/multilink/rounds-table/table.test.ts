@@ -6,9 +6,11 @@ import type {
   MultiLinkStart,
   MultiLinkStartReply,
   MultiLinkTaskRow,
+  RoundPhase,
 } from '../../../contract/rounds/publishing.ts';
 import type { Question } from '../../kit/actions/index.ts';
 import { chosenStart, commonStores } from './choice.ts';
+import { storeProgress } from './standing.ts';
 import { createRoundsTable } from './table.ts';
 
 interface Sent extends MultiLinkStart {
@@ -355,4 +357,22 @@ test('what was settled is shown when its dialog closes, also while another read 
   assert.equal(table.state().rounds?.mug?.state, 'failed');
   later.resolve({ rows });
   await other;
+});
+
+test('a store counts the links that were started there, and all that is left of them', () => {
+  const cases: [states: RoundPhase[], says: string][] = [
+    [['running', 'waiting'], '0/2 进行中'],
+    [['success', 'planned', 'success'], '2/3 · 1 已计划'],
+    [['failed', 'success', 'uncertain'], '1/3 · 1 需核对 · 1 失败'],
+    [['success'], '1/1 已上架'],
+  ];
+  for (const [states, says] of cases) {
+    const [unstarted] = row('mug').links as [MultiLinkTaskRow['links'][0]];
+    const started = states.map(state => ({ ...unstarted, executions: [{ ...published('a'), state }] }));
+    const links = [...started, unstarted];
+    assert.deepEqual(
+      storeProgress(row('mug', { links })).map(({ text }) => text),
+      [says],
+    );
+  }
 });

@@ -1,6 +1,7 @@
 import { ClockCircleOutlined, ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useState } from 'react';
+import { linkStatus } from '../../../contract/task-phases.ts';
 import type { TaskSchedule } from '../../../contract/tasks.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState, LoadingState } from '../../kit/page/index.ts';
@@ -11,11 +12,15 @@ import { cancelSchedules, refreshPlans, scheduleCancellable } from './schedules.
 import { useStandingRows } from './use-standing-rows.ts';
 import './schedules.css';
 
-/** The schedules and their results. */
+/** The schedules and their results. Those of links stand with the links. */
 export function ScheduleCard() {
   const board = useTaskBoard();
   const schedules = useBoard(state => state.taskSchedules);
   const failure = useBoard(state => state.scheduleReadFailure);
+  const hasPlannedLinks = useBoard(({ taskRows, liveStatus }) => {
+    const links = taskRows?.flatMap(({ multi_link }) => multi_link?.items ?? []) ?? [];
+    return links.some(link => linkStatus(link, liveStatus) === 'planned');
+  });
   const { rows, area } = useStandingRows(schedules);
   return (
     <Card
@@ -37,7 +42,10 @@ export function ScheduleCard() {
       }
     >
       {rows && rows.length > 0 && <Schedules schedules={rows} />}
-      {rows?.length === 0 && <p className="state">还没有计划。勾选商品后点“定时启动”，即可安排上架时间。</p>}
+      {hasPlannedLinks && <p className="state">链接的定时计划在“多链接任务”里。</p>}
+      {rows?.length === 0 && !hasPlannedLinks && (
+        <p className="state">还没有计划。勾选商品后点“定时启动”，即可安排上架时间。</p>
+      )}
       {/* The button that reads again is in the head. */}
       {!rows && (failure ? <EmptyState title="没能读到计划" /> : <LoadingState text="正在读取计划…" />)}
     </Card>

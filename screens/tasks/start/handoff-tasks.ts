@@ -1,5 +1,5 @@
 import { type Draft, targetStores } from '../../../contract/drafts.ts';
-import { byTask, type TaskPhase, taskItemStatus } from '../../../contract/task-phases.ts';
+import { byTask, isInStore, type TaskPhase, taskItemStatus } from '../../../contract/task-phases.ts';
 import {
   type ListingTaskRow,
   type TaskExecutionStatus,
@@ -39,7 +39,7 @@ export function resolveHandoffTasks(
     if (row?.record_id !== product_record_id || row.store_record_id !== store) throw new Error(INCOMPLETE);
     return row;
   });
-  const open = tasks.filter(task => taskItemStatus(task, byTask(live)) !== 'success');
+  const open = tasks.filter(task => !isInStore(task, byTask(live)));
   return {
     taskKeys: open.map(({ task_key }) => task_key),
     storeIds: [...store_ids],
