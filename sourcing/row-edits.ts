@@ -65,7 +65,10 @@ export function applyRows(preview: SourcingPreview, patch: PreviewPatch): Sourci
   for (const { key, change } of changes) {
     // One row may be changed several times.
     const row = { ...rows.get(key), ...row_overrides[key] } as SourcingRow;
-    row_overrides[key] = changedOverride(row, row_overrides[key], change, base.bundle);
+    const override = changedOverride(row, row_overrides[key], change, base.bundle);
+    // Of many rows, only those change whose prices follow.
+    if (!override && !steps.includes(change)) throw refuse('这个SKU的售价是手填的，同意重新计算后才能修改');
+    if (override) row_overrides[key] = override;
   }
 
   const result = revise({ ...base, row_overrides });
@@ -93,20 +96,20 @@ function stepsOf({ operation, row_keys: _, ...change }: RowBatch): RowChange[] {
   return isGiven(find) ? [...amounts, { operation: 'replace', find, replace, levels }] : amounts;
 }
 
+/** Undefined when the seller has typed a price that would have to be calculated again. */
 function changedOverride(
   row: SourcingRow,
   override: RowOverride | undefined,
   { operation, ...change }: RowChange,
   isPack: boolean,
-): RowOverride {
+): RowOverride | undefined {
   const edit = { ...change, ...(operation && OPERATIONS[operation](change, row)) };
   const changes = skuChanges(row, edit);
   const next: RowOverride = { ...override, ...changes };
   if (!isPack && Object.keys(changes).length > 0) next.packs = { ...override?.packs, ...changes };
 
   const hasNewBasis = BASIS.some(([name]) => name in changes);
-  if (hasNewBasis && row.manual_price && !edit.replace_manual_price)
-    throw refuse('有SKU的售价是手填的。要按新数字计算，请勾选“手填的售价也重新计算”');
+  if (hasNewBasis && row.manual_price && !edit.replace_manual_price) return undefined;
   // The seller may also want a calculated price back where nothing else changes.
   if (hasNewBasis || (edit.replace_manual_price && BASIS.some(([name]) => edit[name] !== undefined))) {
     next.manual_price = false;
