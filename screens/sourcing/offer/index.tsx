@@ -148,7 +148,13 @@ function NotRead({ preview: { missing, omitted, images, skus } }: { preview: Sou
 /** What the seller should know before they have a plan generated. */
 function hintFor(status: RecordState | undefined, hasLostPictures: boolean): ReactNode {
   if (status === 'queued') return '已在排队，会按这里的内容生成。';
-  if (status === 'needs_review') return '重新生成可能再次产生模型费用。';
+  if (status === 'needs_review')
+    return (
+      <>
+        重新生成会再写一次方案。
+        <ModelPrice />。
+      </>
+    );
   if (hasLostPictures) return '图片都没有下载成功。建议跳过，稍后重新采集。';
   return (
     <>
