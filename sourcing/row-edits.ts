@@ -65,10 +65,8 @@ export function applyRows(preview: SourcingPreview, patch: PreviewPatch): Sourci
   for (const { key, change } of changes) {
     // One row may be changed several times.
     const row = { ...rows.get(key), ...row_overrides[key] } as SourcingRow;
-    const override = changedOverride(row, row_overrides[key], change, base.bundle);
-    // Of many rows, only those change whose prices follow.
-    if (!override && !steps.includes(change)) throw refuse('这个SKU的售价是手填的，同意重新计算后才能修改');
-    if (override) row_overrides[key] = override;
+    const kind = { isPack: base.bundle, isBatch: steps.includes(change) };
+    row_overrides[key] = changedOverride(row, row_overrides[key], change, kind);
   }
 
   const result = revise({ ...base, row_overrides });
@@ -96,22 +94,23 @@ function stepsOf({ operation, row_keys: _, ...change }: RowBatch): RowChange[] {
   return isGiven(find) ? [...amounts, { operation: 'replace', find, replace, levels }] : amounts;
 }
 
-/** Undefined when the seller has typed a price that would have to be calculated again. */
+/** In a batch, the prices that the seller has typed stay. For a single row, they have been asked. */
 function changedOverride(
   row: SourcingRow,
   override: RowOverride | undefined,
   { operation, ...change }: RowChange,
-  isPack: boolean,
-): RowOverride | undefined {
+  { isPack, isBatch }: { isPack: boolean; isBatch: boolean },
+): RowOverride {
   const edit = { ...change, ...(operation && OPERATIONS[operation](change, row)) };
   const changes = skuChanges(row, edit);
   const next: RowOverride = { ...override, ...changes };
   if (!isPack && Object.keys(changes).length > 0) next.packs = { ...override?.packs, ...changes };
 
   const hasNewBasis = BASIS.some(([name]) => name in changes);
-  if (hasNewBasis && row.manual_price && !edit.replace_manual_price) return undefined;
+  const keepsPrice = row.manual_price && !edit.replace_manual_price;
+  if (hasNewBasis && keepsPrice && !isBatch) throw refuse('这个SKU的售价是手填的，同意重新计算后才能修改');
   // The seller may also want a calculated price back where nothing else changes.
-  if (hasNewBasis || (edit.replace_manual_price && BASIS.some(([name]) => edit[name] !== undefined))) {
+  if (!keepsPrice && BASIS.some(([name]) => edit[name] !== undefined)) {
     next.manual_price = false;
     delete next.price;
   }

@@ -113,9 +113,7 @@ export function BatchEdit({ open, close, offer, rows }: Props) {
         <Checkbox checked={replacesPrices} onChange={({ target }) => setReplacesPrices(target.checked)}>
           手填的售价也重新计算
         </Checkbox>
-        {typedPrices > 0 && (
-          <small className="hint">不勾选时，{typedPrices} 个手填的售价不变，它们的系数和运费也不变。</small>
-        )}
+        {typedPrices > 0 && <small className="hint">不勾选时，{typedPrices} 个手填的售价不变。</small>}
         <Failure text={failure} />
       </form>
     </ActionModal>
