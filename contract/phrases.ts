@@ -55,8 +55,12 @@ export const IF_TRUSTED = '如果可以信任 ';
 
 /** A note of SKUs that would be the same without the 【】 in their specs. */
 export const SPECS_KEPT = '去掉【】后会有重复的规格，已保留原规格';
-/** The page of an offer hasn't told its SKUs, or not all of them. The seller can't fill them in. */
-export const UNREAD_SKUS = { all: '未读到 SKU', some: 'SKU没有读全，请跳过这款，重新采集或换一款' } as const;
+/** What the page of an offer hasn't told, so that there can be no plan. The seller can't fill it in. */
+export const UNREAD = {
+  title: '没有读到标题，请打开货源重新采集',
+  skus: '未读到 SKU',
+  someSkus: 'SKU没有读全，请跳过这款，重新采集或换一款',
+} as const;
 
 /** What to do when files of the program are missing or were changed. It has no installer. */
 export const UNPACK_AGAIN = '请关闭软件，把压缩包重新解压到原来的位置，再打开';

@@ -1,5 +1,5 @@
 import { MOST_SKUS } from '../contract/drafts.ts';
-import { excessSkus, UNREAD_SKUS } from '../contract/phrases.ts';
+import { excessSkus, UNREAD } from '../contract/phrases.ts';
 import {
   type ExpandedRow,
   type SourcingContent,
@@ -42,9 +42,9 @@ function contentFaults(preview: SourcingContent): string[] {
   const levels = category_path.split('→').map(level => level.trim());
   if (levels.length !== 3 || levels.includes('')) faults.push('请选择三级类目');
   // A plan can't be made without a name for its product.
-  if (!initialName(source)) faults.push('没有读到标题，请打开货源重新采集');
-  if (skus.length === 0) faults.push(UNREAD_SKUS.all);
-  if (!source.sku_matrix_complete) faults.push(UNREAD_SKUS.some);
+  if (!initialName(source)) faults.push(UNREAD.title);
+  if (skus.length === 0) faults.push(UNREAD.skus);
+  if (!source.sku_matrix_complete) faults.push(UNREAD.someSkus);
   return faults;
 }
 

@@ -23,6 +23,7 @@ test('edits of rows: what the seller reads then', () => {
     [edit({ multiplier: 2, replace_manual_price: true }), '红色/500ml 10+2 x2 = 24；白色/5个装 4+2 x2 = 12'],
     [edit({ cost: '10.00', value1: ' 酒 红 ' }), '酒 红/500ml 10+2 x2 = 20!；白色/5个装 4+2 x2 = 12'],
     [edit({ price: 12.5 }), '红色/500ml 10+2 x2 = 12.5!；白色/5个装 4+2 x2 = 12'],
+    [batch({ multiplier: 3 }), '红色/500ml 10+2 x3 = 20!；白色/5个装 4+2 x3 = 18'],
     [batch({ price: 9, stock: 7 }), '红色/500ml 10+2 x2 = 9!；白色/5个装 4+2 x2 = 9!'],
     [
       batch({ multiplier: 1.5, find: '色', replace: '$&', replace_manual_price: true }),

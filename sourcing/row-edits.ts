@@ -65,7 +65,8 @@ export function applyRows(preview: SourcingPreview, patch: PreviewPatch): Sourci
   for (const { key, change } of changes) {
     // One row may be changed several times.
     const row = { ...rows.get(key), ...row_overrides[key] } as SourcingRow;
-    row_overrides[key] = changedOverride(row, row_overrides[key], change, base.bundle);
+    const kind = { isPack: base.bundle, isBatch: steps.includes(change) };
+    row_overrides[key] = changedOverride(row, row_overrides[key], change, kind);
   }
 
   const result = revise({ ...base, row_overrides });
@@ -93,11 +94,12 @@ function stepsOf({ operation, row_keys: _, ...change }: RowBatch): RowChange[] {
   return isGiven(find) ? [...amounts, { operation: 'replace', find, replace, levels }] : amounts;
 }
 
+/** In a batch, the prices that the seller has typed stay. For a single row, they have been asked. */
 function changedOverride(
   row: SourcingRow,
   override: RowOverride | undefined,
   { operation, ...change }: RowChange,
-  isPack: boolean,
+  { isPack, isBatch }: { isPack: boolean; isBatch: boolean },
 ): RowOverride {
   const edit = { ...change, ...(operation && OPERATIONS[operation](change, row)) };
   const changes = skuChanges(row, edit);
@@ -105,10 +107,10 @@ function changedOverride(
   if (!isPack && Object.keys(changes).length > 0) next.packs = { ...override?.packs, ...changes };
 
   const hasNewBasis = BASIS.some(([name]) => name in changes);
-  if (hasNewBasis && row.manual_price && !edit.replace_manual_price)
-    throw refuse('有SKU的售价是手填的。要按新数字计算，请勾选“手填的售价也重新计算”');
+  const keepsPrice = row.manual_price && !edit.replace_manual_price;
+  if (hasNewBasis && keepsPrice && !isBatch) throw refuse('这个SKU的售价是手填的，同意重新计算后才能修改');
   // The seller may also want a calculated price back where nothing else changes.
-  if (hasNewBasis || (edit.replace_manual_price && BASIS.some(([name]) => edit[name] !== undefined))) {
+  if (!keepsPrice && BASIS.some(([name]) => edit[name] !== undefined)) {
     next.manual_price = false;
     delete next.price;
   }

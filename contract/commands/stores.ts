@@ -5,7 +5,7 @@ import { both, type Nothing, page } from './declare.ts';
 export const storesCommands = {
   'stores.list': both.toSidecar<Nothing, StoreRecord[]>(),
   /** Whether the stores are only examples, to which nothing is published. Another sidecar may not know this command. */
-  'stores.samples': page.toSidecar<Nothing, { samples: boolean }>(),
+  'stores.samples': both.toSidecar<Nothing, { samples: boolean }>(),
   'stores.sync': page.toSidecar<Nothing, StoreRecord[]>(),
   'stores.login_hint': page.toSidecar<Nothing, { hint: string }>(),
   'stores.login_open': page.toSidecar<{ record_id: string }, { note: string }>(),

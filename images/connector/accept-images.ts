@@ -34,7 +34,7 @@ export async function acceptImages(wish: Acceptance, connector: Connector): Prom
   const lost = changed.length > 0 ? `第 ${numbersOf(changed, plan.slots)} 张图片的文件被改动或删除过，` : '';
   // After an update of the program, an image can come out a little different, or checks ask for more.
   if (!hasWhollyPassed(checked)) {
-    const error = `${lost}现在的图片还没有检查。请继续做图`;
+    const error = `${lost}现在的图片还没有检查。请继续检查`;
     await plans.change(plan.id, { state: 'paused', error });
     throw refuse(error);
   }

@@ -22,7 +22,7 @@ export function approvalQuestion(
   plan: ConnectorPlan,
   others: readonly ConnectorPlan[],
   name: string,
-  isSimulated = false,
+  { simulated: isSimulated, modelPrice }: { simulated?: boolean; modelPrice: string },
 ): Question {
   const { slots, profile, cost_notice } = plan;
   const { images, paid, checks } = expectedCosts(plan);
@@ -53,22 +53,23 @@ export function approvalQuestion(
   const unchecked = images > 0 ? countUnchecked(slots) : 0;
   const again = [againText(paid, unit), unchecked > 0 && `做好的 ${unchecked} ${unit}还没检查完，也可能重做`];
   const againLine = again.filter(Boolean).join('。');
+  const checked = `检查图片共 ${rangeText(checks)} 次，${modelPrice}`;
   const costs = isSimulated
-    ? [
-        received > 0 && `另有 ${received} 个场景或背景只要收取`,
-        paid[1] > 0 && againLine,
-        `检查图片共 ${rangeText(checks)} 次，使用收费模型时按用量计费`,
-      ]
+    ? [received > 0 && `另有 ${received} 个场景或背景只要收取`, paid[1] > 0 && againLine, checked]
     : [
         received > 0 && `另有 ${received} 个场景或背景已付费，只收取，不再付费`,
         paid[1] > 0 ? `做图付费 ${rangeText(paid)} 次：${againLine}` : '不付费做图',
         twice > 0 && `其中 ${twice} 张以前发送过请求，可能重复扣费`,
         repeated > 0 && `其中 ${repeated} 张以前做过，没有通过检查，这次会重新制作、再次付费`,
         paid[1] > 0 && `费用说明：${profile.name}，${plain(cost_notice)}`,
-        `检查图片不按张收费，按模型用量计费，共 ${rangeText(checks)} 次`,
+        checked,
       ];
+  const [subject, no, yes] =
+    pictures.length > 0
+      ? ['制作商品图片', '暂不制作', '开始模拟做图']
+      : ['检查商品图片', '暂不检查', '开始检查'];
   return {
-    title: ['制作商品图片', name].filter(Boolean).join(' · '),
+    title: [subject, name].filter(Boolean).join(' · '),
     message: '图片生成与质量复核确认',
     detail: [
       wanted.length > 0 ? `这次制作 ${wanted.length} 张：${kindsOf(wanted)}` : leftToCheck(slots),
@@ -84,7 +85,7 @@ export function approvalQuestion(
     ]
       .filter(line => line !== false)
       .join('\n'),
-    buttons: ['暂不制作', isSimulated ? '开始模拟做图' : '同意付费并开始'],
+    buttons: [no, isSimulated ? yes : '同意付费并开始'],
   };
 }
 

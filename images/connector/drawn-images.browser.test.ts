@@ -91,10 +91,7 @@ test('images that nobody has planned are painted, but not before those of the SK
   const { id: plan_id, approval_digest } = stopped;
   const done = await finish(suites, await suites.run({ plan_id, approval_digest }));
   assert.equal(done.state, 'ready', done.error);
-  assert.match(
-    questions.at(-1)?.detail ?? '',
-    /付费 17 至 51 次[\s\S]*检查图片不按张收费，按模型用量计费，共 19 至 53 次/,
-  );
+  assert.match(questions.at(-1)?.detail ?? '', /付费 17 至 51 次[\s\S]*检查图片共 19 至 53 次，现在不收费/);
   const [{ id: slot_id = '', asset } = {}] = done.slots;
   const rejected = { id: slot_id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' };
   const renewed = await finish(suites, done, [rejected]);

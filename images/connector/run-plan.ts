@@ -2,6 +2,7 @@ import type { PayloadOf } from '../../contract/commands/index.ts';
 import { isDrawnHere, isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
 import { LONGEST_REASON, type RejectedSlot } from '../../contract/image-decisions.ts';
 import type { JobView } from '../../contract/listing-jobs.ts';
+import { modelPriceNow } from '../../contract/model-price.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { withParts } from '../../contract/painted-parts.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
@@ -79,7 +80,10 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   // The seller may have noted another price since the plan was made.
   const channel = (await channels.list()).find(({ id }) => id === plan.profile.id) ?? plan.profile;
   const priced = { ...agreed, cost_notice: costNotice(channel) };
-  const question = approvalQuestion(priced, others, order?.request.input.name ?? '', connector.simulated);
+  const question = approvalQuestion(priced, others, order?.request.input.name ?? '', {
+    ...connector,
+    modelPrice: await modelPriceNow(connector.invoke),
+  });
   if (!isFree && (await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
   await checkRun(wish, connector);

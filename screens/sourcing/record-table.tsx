@@ -78,7 +78,8 @@ export function RecordTable({ records, ...waysOn }: Props) {
       ),
     },
     { title: '成本', width: 104, align: 'end', render: (_, { cost }) => rangeText(cost) },
-    { title: '售价', width: 112, align: 'end', render: (_, { price }) => rangeText(price) },
+    // The seller may have changed it in the plan since.
+    { title: '采集时售价', width: 112, align: 'end', render: (_, { price }) => rangeText(price) },
     {
       title: '来源',
       width: 60,

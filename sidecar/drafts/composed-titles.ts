@@ -42,8 +42,11 @@ const ORDINARY_OF_SHELVES: Record<string, string> = {
   食品: '美味 可口 家中常备 送礼 好味道 自用送人 日常囤货 待客 分享 经典款 送亲友 居家 省心 伴手礼 贴心 日常款',
 };
 
+/** What a product is for begins with one of these, such as "擦头发". */
+const ACTIONS = '擦切喂晒盛煮炒煎蒸泡喝吃穿戴剪削送';
+
 /** A name can't end with these: they begin a word, such as "铝合金" or "大容量". */
-const BEGINNINGS = new Set('铝大小高低超防不无免可多双单纯全新带加耐抗易速轻');
+const BEGINNINGS = new Set(`铝大小高低超防不无免可多双单纯全新带加耐抗易速轻${ACTIONS}`);
 
 /** "不包含" would deny whatever follows, whereas "不掉毛" and "无叶扇" are complete. */
 const DENIAL =
@@ -163,8 +166,9 @@ function* shortened(name: string): Generator<string> {
   const words = [...WORDS.segment(name)];
   for (const [index, { segment, index: end }] of [...words.entries()].toReversed()) {
     const before = words[index - 1]?.segment ?? '';
-    // Single characters belong to a word with their neighbours: "便|携", "铝|合金", "折叠|椅". Only denials begin one: "毛巾|不|掉|毛".
-    const isWord = [...segment].length > 1 || /[没无不]/.test(segment);
+    // Single characters belong to a word with their neighbours: "便|携", "铝|合金", "折叠|椅". Only denials and actions begin
+    // one: "毛巾|不|掉|毛", "大号|擦|头发".
+    const isWord = [...segment].length > 1 || `没无不${ACTIONS}`.includes(segment);
     const isEnd = before !== '' && isWord && !BEGINNINGS.has(before);
     const left = name.slice(0, end).trim();
     if (isEnd && !DENIAL.test(left) && !AGAINST.test(before)) yield left;

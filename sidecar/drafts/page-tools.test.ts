@@ -15,6 +15,7 @@ test('titles have the full length, are different, and name the product', async t
     ['折叠收纳箱家用衣物整理'.repeat(20), '折叠收纳箱'],
     ['宿舍床上桌面办公室家用大风力超静音立式落地智能无叶扇遥控定时款', '无叶扇'],
     ['家用加厚大号洗脸洗澡男女通用纯棉吸水新疆长绒毛巾不掉毛加大加厚款', '毛巾'],
+    ['纯棉毛巾家用洗脸成人吸水不掉毛加厚全棉男女士情侣款大号擦头发面巾洗澡', '毛巾'],
   ];
   for (const [title = '', product = ''] of cases) {
     ({ revision } = await sidecar.invoke('builder.save', { id, revision, form: { ...FORM, title } }));
@@ -24,7 +25,7 @@ test('titles have the full length, are different, and name the product', async t
     for (const text of titles) {
       assert.equal([...text].length, 30);
       assert.ok(text.includes(product), text);
-      assert.doesNotMatch(text, /\p{Emoji_Presentation}/u);
+      assert.doesNotMatch(text, /\p{Emoji_Presentation}|擦(?!头发)/u);
     }
   }
 });

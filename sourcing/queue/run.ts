@@ -1,4 +1,5 @@
 import type { ProductView } from '../../contract/listing-jobs.ts';
+import { modelPriceNow } from '../../contract/model-price.ts';
 import { rangeText } from '../../contract/money.ts';
 import { leavesDoubt, MODEL_BUSY, withoutQuotes } from '../../contract/phrases.ts';
 import type {
@@ -272,7 +273,7 @@ async function otherPlan(
       const answer = await ask(record_id, {
         title: '这款货源已有商品方案',
         message: isGenerated(plan)
-          ? `这款已有商品方案“${name}”。${difference}再生成一个，可能再次产生模型费用。`
+          ? `这款已有商品方案“${name}”。${difference}再生成一个，${await modelPriceNow(invoke)}。`
           : `这款已有失败方案《${name}》。${difference}可以打开它继续，也可以另外新建。`,
         buttons: ['使用已有方案', '仍然新建'],
       });

@@ -33,7 +33,7 @@ const QUESTIONS: Record<Settlement, { message: string; consequence: string; butt
   },
   review_again: {
     message: '允许再检查一次？',
-    consequence: '上次检查可能已经计费。允许后，继续做图时会再检查一次，另按模型用量计费。图片不会重新制作。',
+    consequence: '上次检查可能已经计费。允许后，继续时会再检查一次，另按模型用量计费。图片不会重新制作。',
     button: '允许再检查',
   },
 };

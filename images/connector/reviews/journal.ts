@@ -104,7 +104,7 @@ export async function askOnce<Context, Answer extends object>(
   }
   if ('error' in answer) return fail(statusOf(answer.error), messageOf(answer.error));
   const { result } = answer;
-  if (!isVerdict(result)) return fail('no_verdict', '检查图片的模型没有给出结论，继续做图时会再检查一次');
+  if (!isVerdict(result)) return fail('no_verdict', '检查图片的模型没有给出结论，继续后会再检查一次');
   await complete(result);
   return result;
 }

@@ -21,4 +21,4 @@ export { EmptyState, LoadingState } from './empty-and-loading.tsx';
 export { FailedNotice, FailedState, NoMatchState } from './failed-and-no-match.tsx';
 export { ReadContent } from './read-content.tsx';
 export { RowActions, RowButton, RowMenu } from './row-actions.tsx';
-export { ModelPrice, SampleNote, SampleTag } from './sample-note.tsx';
+export { ModelPrice, SampleNote, SampleTag, useModelPrice } from './sample-note.tsx';

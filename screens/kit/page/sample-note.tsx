@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { modelPrice } from '../../../contract/model-price.ts';
 import { useSampleStores } from '../sample-stores.ts';
 import { StatusTag } from '../tones.tsx';
 
@@ -7,9 +8,14 @@ export function SampleTag() {
   return useSampleStores() && <StatusTag kind="warning" status="示例店铺" />;
 }
 
-/** What the seller pays when a language model works. The program with the sample stores has none. */
+/** What the seller pays when a language model works. */
 export function ModelPrice() {
-  return useSampleStores() ? '现在不收费' : '使用收费模型时，按用量计费';
+  return useModelPrice();
+}
+
+/** The same for a text that stands in no place of its own. */
+export function useModelPrice(): string {
+  return modelPrice(useSampleStores());
 }
 
 /**

@@ -29,6 +29,7 @@ import { plannedImages } from '../../../contract/planned-images.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { profileDisplayName } from '../../kit/image-profiles.ts';
+import { useModelPrice } from '../../kit/page/index.ts';
 import { usePageState } from '../../kit/page-state.ts';
 import { useSimulation } from '../../kit/payer.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
@@ -87,6 +88,7 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
   const { product, job, state, channels } = editor;
   const step = useStep(product);
   const isSimulated = useSimulation();
+  const modelPrice = useModelPrice();
   const { wanted, made, hasPainted, channel, choice } = next;
   const suite = suiteToMake(editor);
   const isDrawn = areAllDrawn(suite);
@@ -136,7 +138,7 @@ export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
     );
 
   const costs = isDrawn
-    ? ['用商品照片绘制', '使用收费模型时，检查按用量计费']
+    ? ['用商品照片绘制', `检查图片${modelPrice}`]
     : [
         painted && !isSimulated && !hasPainted && `付费 ${rangeText(paid)} 次`,
         painted && hasPainted && `画过的没有变化就沿用${isSimulated ? '' : `，最多付费 ${paid[1]} 次`}`,

@@ -1,7 +1,7 @@
 import { Checkbox, Input, Select } from 'antd';
 import { type ReactNode, useRef, useState } from 'react';
 import { typedNumber } from '../../../contract/money.ts';
-import type { RowBatch, SpecLevel } from '../../../contract/sourcing-preview.ts';
+import type { ListedRow, RowBatch, SpecLevel } from '../../../contract/sourcing-preview.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { Failure } from '../failure.tsx';
@@ -33,11 +33,13 @@ interface Props {
   open: boolean;
   close(): void;
   offer: OpenOffer;
-  row_keys: string[];
+  rows: ListedRow[];
 }
 
 /** Changes many rows at once. What was typed stays for the next time. */
-export function BatchEdit({ open, close, offer, row_keys }: Props) {
+export function BatchEdit({ open, close, offer, rows }: Props) {
+  const row_keys = rows.map(({ row_key }) => row_key);
+  const { length: typedPrices } = rows.filter(({ manual_price }) => manual_price);
   const [typed, setTyped] = useState(NOTHING);
   const [replacesPrices, setReplacesPrices] = useState(false);
   const [failure, setFailure] = useState('');
@@ -111,6 +113,7 @@ export function BatchEdit({ open, close, offer, row_keys }: Props) {
         <Checkbox checked={replacesPrices} onChange={({ target }) => setReplacesPrices(target.checked)}>
           手填的售价也重新计算
         </Checkbox>
+        {typedPrices > 0 && <small className="hint">不勾选时，{typedPrices} 个手填的售价不变。</small>}
         <Failure text={failure} />
       </form>
     </ActionModal>

@@ -13,13 +13,15 @@ export const Facts = memo(function Facts({ preview }: { preview: SourcingPreview
   const first = images.find(({ src }) => src)?.src;
   const losses = active.filter(isLoss).length;
   const isOver = active_sku_count > sku_limit;
+  const hasFreight = active.some(({ shipping_fee }) => Number(shipping_fee) > 0);
   return (
     <div className="offer-facts">
       <span className="offer-photo">{first && <img src={localImageUrl(first)} alt="" />}</span>
       <div>
         <p className="offer-prices">
           <b>
-            成本 {range(active, 'cost')} → 售价 {range(active, 'price')}{' '}
+            成本 {range(active, 'cost')}
+            {hasFreight && ` + 运费 ${range(active, 'shipping_fee')}`} → 售价 {range(active, 'price')}{' '}
             {losses > 0 && <span data-over>{active.length > 1 ? `${losses} 个SKU${LOSS}` : LOSS}</span>}
           </b>
           <RowButton
@@ -54,6 +56,6 @@ export const Facts = memo(function Facts({ preview }: { preview: SourcingPreview
 });
 
 /** From the lowest to the highest amount that is known. */
-function range(rows: ListedRow[], name: 'cost' | 'price'): string {
+function range(rows: ListedRow[], name: 'cost' | 'shipping_fee' | 'price'): string {
   return rangeText(rows.flatMap(row => (row[name] === null ? [] : Number(row[name])))) || '—';
 }

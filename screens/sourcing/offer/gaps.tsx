@@ -1,14 +1,11 @@
 import { Alert } from 'antd';
 import { memo } from 'react';
-import { UNREAD_SKUS } from '../../../contract/phrases.ts';
+import { UNREAD } from '../../../contract/phrases.ts';
 import { sellerText } from '../../../contract/seller-texts.ts';
 import { RowButton } from '../../kit/page/index.ts';
 
 /** More would take the place of the SKUs. */
 const MOST_SHOWN = 3;
-
-/** No field can fill these. */
-const NOT_READ: readonly string[] = Object.values(UNREAD_SKUS);
 
 interface Props {
   errors: string[];
@@ -16,8 +13,25 @@ interface Props {
   told: string;
 }
 
+/** What no field can fill. Such an offer can only be skipped. */
+export function unreadIn(errors: string[]): string[] {
+  const unread: readonly string[] = Object.values(UNREAD);
+  return errors.filter(error => unread.includes(error));
+}
+
 /** What an offer lacks for a plan. Its fields are marked. */
 export const Gaps = memo(function Gaps({ errors, told }: Props) {
+  const unread = unreadIn(errors);
+  if (unread.length > 0)
+    return (
+      <Alert
+        className="alert-line offer-gaps"
+        type="warning"
+        showIcon
+        title="不能生成方案"
+        description={unread.join('；')}
+      />
+    );
   const gaps = countedGaps(errors.filter(error => error !== told));
   if (gaps.length === 0) return null;
   return (
@@ -27,11 +41,7 @@ export const Gaps = memo(function Gaps({ errors, told }: Props) {
       showIcon
       title={`还差 ${gaps.length} 项`}
       description={firstOf(gaps)}
-      action={
-        gaps.every(gap => NOT_READ.includes(gap)) ? undefined : (
-          <RowButton onClick={({ currentTarget }) => goToGap(currentTarget)}>定位</RowButton>
-        )
-      }
+      action={<RowButton onClick={({ currentTarget }) => goToGap(currentTarget)}>定位</RowButton>}
     />
   );
 });

@@ -20,7 +20,7 @@ import { STATES } from '../record-states.ts';
 import { Category } from './category.tsx';
 import { Decisions } from './decisions.tsx';
 import { Facts } from './facts.tsx';
-import { Gaps } from './gaps.tsx';
+import { Gaps, unreadIn } from './gaps.tsx';
 import { Material } from './material.tsx';
 import { Notice } from './notice.tsx';
 import { Skus } from './skus.tsx';
@@ -148,7 +148,13 @@ function NotRead({ preview: { missing, omitted, images, skus } }: { preview: Sou
 /** What the seller should know before they have a plan generated. */
 function hintFor(status: RecordState | undefined, hasLostPictures: boolean): ReactNode {
   if (status === 'queued') return '已在排队，会按这里的内容生成。';
-  if (status === 'needs_review') return '重新生成可能再次产生模型费用。';
+  if (status === 'needs_review')
+    return (
+      <>
+        重新生成会再写一次方案。
+        <ModelPrice />。
+      </>
+    );
   if (hasLostPictures) return '图片都没有下载成功。建议跳过，稍后重新采集。';
   return (
     <>
@@ -185,18 +191,23 @@ function Footer({
   // A plan without pictures costs as much.
   const hasLostPictures = total > 0 && saved === 0;
 
+  const isUnread = unreadIn(preview.errors).length > 0;
+  const lack = isUnread ? '货源没有读全' : '请先补齐还差的内容';
+  const leadsOn = !isDoubtful && !isUnread;
   // What is being typed or saved may be just what is missing.
-  const canTry = preview.can_generate || isTyping || saving > 0;
+  const canTry = preview.can_generate || (!isUnread && (isTyping || saving > 0));
   return (
     <div className="controls">
       <RunButton disabled={deciding !== null} run={save}>
         保存预览修改
       </RunButton>
       <span className="hint controls-end" data-warning={isDoubtful || hasLostPictures || undefined}>
-        {deciding === 'close' ? '正在保存最后的修改…' : hintFor(record?.status, hasLostPictures)}
+        {deciding === 'close' ? '正在保存最后的修改…' : !isUnread && hintFor(record?.status, hasLostPictures)}
       </span>
       {record?.status !== 'skipped' && (
         <ActionButton
+          type={isUnread ? 'primary' : 'default'}
+          uiRole={isUnread ? 'primary' : 'normal'}
           loading={deciding === 'skip'}
           disabled={deciding !== null}
           onClick={() => void offer.skip()}
@@ -205,11 +216,11 @@ function Footer({
         </ActionButton>
       )}
       <ActionButton
-        type={isDoubtful ? 'default' : 'primary'}
-        uiRole={isDoubtful ? 'normal' : 'primary'}
+        type={leadsOn ? 'primary' : 'default'}
+        uiRole={leadsOn ? 'primary' : 'normal'}
         loading={deciding === 'generate'}
         disabled={deciding !== null || !canTry}
-        disabledReason={deciding ? '正在处理，请稍候' : '请先补齐还差的内容'}
+        disabledReason={deciding ? '正在处理，请稍候' : lack}
         onClick={() => {
           if (isTypingTaken()) void offer.generate().then(goToRefused);
         }}

@@ -4,7 +4,7 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import type { ListedRow } from '../../../contract/sourcing-preview.ts';
 import type { OpenOffer } from '../open-offer.ts';
 import { typedSizes } from './decisions.tsx';
-import { countedGaps } from './gaps.tsx';
+import { countedGaps, Gaps } from './gaps.tsx';
 import { SkuRows } from './sku-rows.tsx';
 
 test('pack sizes are read as sellers type them, or the seller learns what is wrong', () => {
@@ -25,6 +25,13 @@ test('pack sizes are read as sellers type them, or the seller learns what is wro
 test('what many SKUs lack is told once', () => {
   const gaps = ['请确认图片用途', '透明 小号：请填写规格一', '红：大：请补齐成本', '蓝：请补齐成本'];
   assert.deepEqual(countedGaps(gaps), ['请确认图片用途', '透明 小号：请填写规格一', '2 个SKU请补齐成本']);
+});
+
+test('what nobody can fill in is told alone', () => {
+  const errors = ['请选择三级类目', 'SKU没有读全，请跳过这款，重新采集或换一款'];
+  const notice = renderToStaticMarkup(<Gaps errors={errors} told="" />);
+  assert.match(notice, /请跳过这款/);
+  assert.doesNotMatch(notice, /三级类目|定位/);
 });
 
 test('what is wrong with a SKU stands in its cell', () => {

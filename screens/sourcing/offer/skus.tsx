@@ -127,7 +127,12 @@ export const Skus = memo(function Skus({ offer, preview, editable }: Props) {
       </div>
       {hasValues && <SpecValues levels={specValues(expanded_skus)} {...{ ticked, toggle, editable }} />}
       <SkuRows rows={rows} {...{ offer, ticked, toggle, editable }} />
-      <BatchEdit open={isEditing} close={() => edit(false)} offer={offer} row_keys={active} />
+      <BatchEdit
+        open={isEditing}
+        close={() => edit(false)}
+        offer={offer}
+        rows={selected.filter(({ excluded }) => !excluded)}
+      />
     </section>
   );
 });

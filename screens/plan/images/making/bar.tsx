@@ -58,6 +58,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
       重做 {ids.length} 张
     </ImageStep>
   );
+  const areMade = next.images === 0 && withParts(slots).every(({ asset }) => asset);
   const isPaid = withParts(slots).some(({ production }) => isPaidFor(production));
 
   if (state === 'working') {
@@ -107,7 +108,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
       >
         {anew}
         <ImageStep icon={<PictureOutlined />} {...duringStep(step, 'asking')} onClick={goOn}>
-          继续做图
+          {areMade ? '继续检查' : '继续做图'}
         </ImageStep>
       </SuiteBar>
     );

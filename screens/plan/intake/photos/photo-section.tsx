@@ -4,6 +4,7 @@ import { useState, useSyncExternalStore } from 'react';
 import { MOST_PHOTOS } from '../../../../contract/image-limits.ts';
 import { FilesButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
+import { useModelPrice } from '../../../kit/page/index.ts';
 import { EXTENSIONS } from '../brought-files.ts';
 import { Folds } from '../folds.tsx';
 import type { IntakeSkuRow } from '../sku-rows.ts';
@@ -25,12 +26,12 @@ interface PhotoSectionProps {
   disabled: boolean;
 }
 
-const HOW_TO_ADD =
-  '可以一次选择多张图片；识别失败会保留原图，也可以点图片下方的用途修改。识别使用收费模型时，按用量计费。';
+const HOW_TO_ADD = '可以一次选择多张图片；识别失败会保留原图，也可以点图片下方的用途修改。';
 
 /** The photos of a new product, with what each is used for. */
 export function PhotoSection({ photos: intake, bring, skus, templatePhotos, disabled }: PhotoSectionProps) {
   const state = useSyncExternalStore(intake.subscribe, intake.state);
+  const modelPrice = useModelPrice();
   const { photos, refusals, receipt } = state;
   const isWaiting = isUnderWay(state);
   const isEmpty = photos.length === 0;
@@ -45,7 +46,7 @@ export function PhotoSection({ photos: intake, bring, skus, templatePhotos, disa
           uiRole={isEmpty ? 'functional' : 'normal'}
           icon={<PlusOutlined />}
           size={isEmpty ? undefined : 'small'}
-          title={HOW_TO_ADD}
+          title={`${HOW_TO_ADD}识别照片${modelPrice}。`}
           disabled={disabled || photos.length >= MOST_PHOTOS}
           disabledReason={disabled ? undefined : `最多 ${MOST_PHOTOS} 张`}
           extensions={EXTENSIONS}

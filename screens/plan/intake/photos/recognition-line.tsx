@@ -7,6 +7,7 @@ import { leavesDoubt } from '../../../../contract/phrases.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import { userErrorText } from '../../../kit/error-text.ts';
+import { useModelPrice } from '../../../kit/page/index.ts';
 import { useImageChannels } from '../../image-source.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import { rolesText } from './for-creation.ts';
@@ -123,7 +124,7 @@ function AgainButton({ intake, state: { failure, receipt }, disabled }: Omit<Pro
   return (
     <ActionButton
       size="small"
-      title="按最新的商品资料识别照片。使用收费模型时，按用量计费。"
+      title={`按最新的商品资料识别照片。${useModelPrice()}。`}
       disabled={disabled}
       onClick={() => intake.recognizeAgain()}
     >

@@ -30,7 +30,7 @@ export function PlanAnew({ editor }: { editor: Editor }) {
         {facts.isAdopted
           ? '方案已采用。要换图片、卡片或场景，请重新生成方案。选过的都会留着，改好再保存。'
           : '现在的图片由软件选好。要自己选卡片和详情图，或让AI画场景，请重新生成方案。'}
-        你写的文案保留，图片会重新规划。
+        你定的文案保留，图片会重新规划。
       </p>
       <div className="controls">
         <RunButton

@@ -6,12 +6,14 @@ import type { PlanPage } from '../../../../contract/pages.ts';
 import { isSoldAtLoss } from '../../../../contract/readiness/skus.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
+import { writePageState } from '../../../kit/page-state.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { currentCopyValue } from '../../completion.ts';
 import { photoStep } from '../../photos/product-photos.ts';
 import { ForbiddenWords, OpenPoint } from '../../plan-editor/check/open-point.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { planSections, priceStep, skuTextStep } from '../../plan-sections.ts';
+import { allColumnsOf, showSku } from '../copy/sku-focus.ts';
 import { AdoptedVersion } from './adopted-version.tsx';
 import { ListedSkus } from './sku-list.tsx';
 
@@ -40,6 +42,12 @@ export function ListingCard({ editor }: { editor: Editor }) {
     return text && <OpenPoint text={text} button={button} open={() => navigate(page)} />;
   };
   const nothingOpen = atLoss > 0 ? `${atLoss} 个SKU${LOSS}，请核对售价` : '没有违禁词，没有要处理的';
+  const openSkus = () => {
+    const [first] = job.form.skus ?? [];
+    if (first) showSku(job, first.id);
+    if (soldOut > 0) writePageState(allColumnsOf(job), true);
+    void navigate('plan-copy');
+  };
   const points = currentCopyValue('selling_points', job);
   const description = currentCopyValue('description', job);
   return (
@@ -95,7 +103,7 @@ export function ListingCard({ editor }: { editor: Editor }) {
           {hitsIn('sku_copy')}
           {refused && <OpenPoint text={refused} button="去修改" open={() => navigate('plan-copy')} />}
           <div className="controls">
-            <ActionButton size="small" onClick={() => void navigate('plan-basic')}>
+            <ActionButton size="small" onClick={openSkus}>
               改SKU和价格
             </ActionButton>
             {unpriced > 0 && <span className="open-point">{unpriced} 个SKU缺售价</span>}

@@ -32,7 +32,7 @@ export interface ListingText<Skill extends CopySkill = CopySkill> {
   /** Changes with each decision of the seller. Empty before the first one. */
   decided: string;
   state: '已就绪' | '待处理' | '待选择' | '待采用' | '未开始';
-  /** The seller has written it themselves. */
+  /** The seller has written it, or has kept it as it is. */
   isWritten: boolean;
   /** The seller has decided on it. No proposal replaces it, unless the seller adopts that one. */
   isOwn: boolean;

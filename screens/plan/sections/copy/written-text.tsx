@@ -113,13 +113,13 @@ export function WrittenText({ product, state, text, facts, list, choice }: Props
   );
 }
 
-/** How much there is of it, and whether the seller has written it. */
+/** How much there is of it, and whether the seller has written or confirmed it. */
 function TextNote({ text: { skill, value, isWritten } }: { text: ListingText }) {
   return (
     <small>
       {skill === 'title' && value.length > 0 && <TitleCount title={value as string} short />}
       {skill === 'selling_points' && value.length > 0 && `${value.length} 条`}
-      {isWritten && <span>你写的</span>}
+      {isWritten && <span>你定的</span>}
     </small>
   );
 }

@@ -4,6 +4,7 @@ import type { RecognizedIntake } from '../../../../../contract/photo-recognition
 import { isMainPhoto } from '../../../../../contract/product-photos.ts';
 import { ActionButton } from '../../../../kit/actions/index.ts';
 import { followedState } from '../../../../kit/followed-state.ts';
+import { useModelPrice } from '../../../../kit/page/index.ts';
 import { readPageState, writePageState } from '../../../../kit/page-state.ts';
 import { useTypedText } from '../../../../kit/typed-text.ts';
 import { isTypingTaken } from '../../../../kit/unsaved-texts.ts';
@@ -167,12 +168,7 @@ function RetryNotice({ receipt, busy, retry }: Pick<Props, 'receipt' | 'busy'> &
       title={title}
       description={`可以重新识别，也可以${other}。`}
       action={
-        <ActionButton
-          size="small"
-          title="使用收费模型时，按用量计费。"
-          disabled={busy}
-          onClick={() => retry()}
-        >
+        <ActionButton size="small" title={`${useModelPrice()}。`} disabled={busy} onClick={() => retry()}>
           重新识别
         </ActionButton>
       }

@@ -151,6 +151,17 @@ test('what the seller enters is theirs, and goes to the photo once it is complet
   assert.deepEqual(image_intake?.sku_candidates[0]?.depicted_unit, entered);
 });
 
+test('who corrects the text of a SKU changes what buyers read, unless that is another text', async () => {
+  const product = await open([]);
+  const listed = () => product.state().job?.form.skus?.[0]?.value1;
+  assert.throws(() => enterValue(product, 's1', 'source_specification', '大'.repeat(31)), /最多 30 个字/);
+  enterValue(product, 's1', 'source_specification', '加大号');
+  assert.equal(listed(), '加大号');
+  product.editForm(({ skus = [] }) => ({ skus: skus.map(sku => ({ ...sku, value1: '加大号【送挂钩】' })) }));
+  enterValue(product, 's1', 'source_specification', '特大号');
+  assert.equal(listed(), '加大号【送挂钩】');
+});
+
 test('pieces can only be counted in a photo of the product', async () => {
   for (const photo of [
     { ...PHOTO, dimensions: undefined },

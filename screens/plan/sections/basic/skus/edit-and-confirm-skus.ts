@@ -1,4 +1,5 @@
 import { type DraftSku, emptySku } from '../../../../../contract/drafts.ts';
+import { typedSpecValue } from '../../../../../contract/listing-text-limits.ts';
 import { isRecord } from '../../../../../contract/payload.ts';
 import {
   INTAKE_VALUES,
@@ -36,15 +37,13 @@ export function enterValue(product: OpenProduct, key: string, field: IntakeValue
   const isCounted = field.startsWith('depicted_');
   if (isCounted && value && !isCountable(photo)) throw new Error(NO_PHOTO);
 
-  if (sku && !isCounted)
-    product.editForm(
-      eachSku((row): DraftSku => {
-        if (row.id !== sku.id) return row;
-        // A new SKU has no text of its own yet.
-        const value1 = field === 'source_specification' && !row.value1 ? String(value) : row.value1;
-        return { ...row, [field]: value, value1 };
-      }),
-    );
+  if (sku && !isCounted) {
+    // Where buyers read the same text, it is that one which the seller corrects.
+    const isListed =
+      field === 'source_specification' && value && ['', line.values[field]].includes(sku.value1);
+    const changes = { [field]: value, ...(isListed && { value1: typedSpecValue(String(value)) }) };
+    product.editForm(eachSku((row): DraftSku => (row.id === sku.id ? { ...row, ...changes } : row)));
+  }
   if (!candidate) return;
   // SKUs that share a photo share the number of pieces in it.
   const changed = isCounted ? lines.filter(other => other.candidate && other.photo === photo) : [line];

@@ -26,13 +26,19 @@ interface TableProps {
 /** A plain HTML table, as for the SKUs of a listing: a product can have a hundred. */
 export function SkuRows({ lines, photos, ...props }: TableProps) {
   const isRecognised = lines.some(({ candidate }) => candidate);
+  const hasOtherTexts = lines.some(
+    ({ sku, values }) => sku?.value1 && sku.value1 !== values.source_specification,
+  );
   return (
     <div className="sku-scroll basic-skus">
       <table className="sku-table">
         <thead>
           <tr>
             <th className="sku-first">照片</th>
-            <th className="sku-source">规格</th>
+            <th className="sku-source">
+              规格
+              {hasOtherTexts && <span className="hint"> 货源的叫法。买家看到的在“商品文案”里改</span>}
+            </th>
             <th className="sku-quantity">一份几个</th>
             {isRecognised && <th className="sku-quantity">照片里几个</th>}
             <th className="sku-price">价格（元）</th>
