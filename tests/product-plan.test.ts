@@ -21,7 +21,6 @@ import { invokeFrom } from './setup/sellers-program.ts';
 
 const WISH = '突出密封耐热';
 const TITLE = '高硼硅玻璃保鲜盒家用密封带盖冰箱收纳盒食品级微波炉饭盒便当盒';
-const PUBLISH = '创建并开始上架';
 
 let program: OpenProgram;
 let page: Page;
@@ -133,9 +132,14 @@ async function chooseStore(): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-async function publish(id: string): Promise<void> {
+async function createRecord(id: string): Promise<unknown> {
+  const { builder_id = '' } = await read(id);
+  return invokeFrom(page)('builder.commit', { id: builder_id });
+}
+
+async function publish(id: string, ...steps: string[]): Promise<void> {
   await openListing(id);
-  await take(PUBLISH);
+  for (const step of ['继续上架', ...steps, '确认发布']) await take(step);
   await says('全部店铺已发布');
   const { builder_id } = await read(id);
   for (const step of ['builder.commit', 'builder.authorize'])
@@ -175,13 +179,12 @@ test('a proposed plan is mended and fills a listing, which is published once whe
   const sku = (code: string, text: string) => [text, '1装 带盖', '29.90', '800', code];
   assert.deepEqual(fields, [TITLE, ...sku('B-1', '大号640ML'), ...sku('B-2', '320ML')]);
   await chooseStore();
-  await take(PUBLISH);
-  await says(`${PUBLISH}失败：图片还没有全部做好并验收`);
+  await assert.rejects(createRecord(id), /图片尚未完成逐张验收/);
   // What the store demands may be looked up after its images were ordered.
   await act(id, 'plan_continue');
   await act(id, 'verify_store');
   await deliverImages(program.root, await read(id));
-  await publish(id);
+  await publish(id, '准备内容');
 });
 
 test('a plan that is adopted without images to make is published with those of the seller', async () => {
@@ -197,8 +200,8 @@ test('a plan that is adopted without images to make is published with those of t
   await take('批量修改');
   await fill('[aria-label=批量价格]', '29.9');
   await take('应用到全部');
-  await take(PUBLISH);
-  await says(`${PUBLISH}失败：请先在商品方案里补齐，再上架：请核对店铺要求`);
+  await page.locator('.nav-menu button[data-page=home]').click();
+  await assert.rejects(createRecord(id), /请先在商品方案里补齐，再上架：请核对店铺要求/);
   await act(id, 'verify_store');
   await act(id, 'plan_continue');
   await publish(id);
