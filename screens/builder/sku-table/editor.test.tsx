@@ -141,18 +141,19 @@ test('a text that is no price, stock or spec value stays to be corrected, and th
   assert.deepEqual([field('价格-1').value, field('库存-1').value], ['1299.00', '100']);
 });
 
-test('rows are sorted when the seller leaves the table', async () => {
-  await show([sku('1', '红'), sku('2', '蓝'), sku('3', '绿')]);
-  await type('价格-3', '');
-  await act(async () => field('库存-3').focus());
-  assert.deepEqual(order(), ['1', '2', '3']);
+test('rows with issues come first, and then stay where they are', async () => {
+  await show([sku('1', '红'), sku('2', '蓝'), sku('3', '绿', { price: null })]);
+  assert.deepEqual(order(), ['3', '1', '2']);
+  await type('价格-3', '9.9');
+  await type('价格-2', '');
   await press('添加规格');
-  assert.equal(order().length, 4);
-  assert.equal(document.activeElement?.getAttribute('aria-label'), `规格一-${order()[3]}`);
-  assert.deepEqual(order().slice(0, 3), ['1', '2', '3']);
   const added = order()[3];
+  assert.equal(document.activeElement?.getAttribute('aria-label'), `规格一-${added}`);
   await leave();
-  assert.deepEqual(order(), ['3', added, '1', '2']);
+  assert.deepEqual(order(), ['3', '1', '2', added]);
+  // A link or a folder brings other SKUs.
+  await act(async () => change({ skus: [sku('5', '红'), sku('6', '蓝', { price: null })] }));
+  assert.deepEqual(order(), ['6', '5']);
 });
 
 test('who begins with the button for a new row gets the empty one of a new listing first', async () => {

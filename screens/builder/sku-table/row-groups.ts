@@ -22,22 +22,27 @@ export function sortedGroups(rows: GroupedRow[]): RowGroup[] {
 }
 
 /**
- * Keeps the groups in their order, so that nothing moves while the seller works on a row. New rows come at the end. A
- * group is split when its values are no longer the same, because one cell can't show two values.
+ * Keeps the rows in their order: who fills in one must not find another in its place. New rows come at the end, and removed ones
+ * keep their places for when they come back. A group is split when its values are no longer the same, because one cell can't
+ * show two values. Neighbours share a cell again only with `mayJoin`: the seller may be typing in one of theirs.
  */
-export function keptGroups(before: RowGroup[], rows: GroupedRow[]): RowGroup[] {
+export function keptGroups(before: RowGroup[], rows: GroupedRow[], mayJoin: boolean): RowGroup[] {
   const values = new Map(rows.map(({ id, value1 }) => [id, value1]));
   const known = new Set(before.flat());
   const added = rows.filter(({ id }) => !known.has(id)).map(({ id }) => [id]);
-  const kept = before.flatMap(group => {
-    const parts: RowGroup[] = [];
-    for (const id of group.filter(id => values.has(id))) {
-      const part = parts.at(-1);
+  const kept: { ids: RowGroup; value?: string }[] = [];
+  for (const group of [...before, ...added]) {
+    for (const [place, id] of group.entries()) {
       const value = values.get(id);
-      if (part && value && values.get(part[0] ?? '') === value) part.push(id);
-      else parts.push([id]);
+      const last = place > 0 || mayJoin ? kept.at(-1) : undefined;
+      const isRemoved = value === undefined || last?.value === undefined;
+      if (last && (isRemoved || (value && value === last.value))) {
+        last.ids.push(id);
+        last.value ??= value;
+      } else {
+        kept.push({ ids: [id], value });
+      }
     }
-    return parts;
-  });
-  return [...kept, ...added];
+  }
+  return kept.map(({ ids }) => ids);
 }
