@@ -11,6 +11,8 @@ import { UNAPPLIED_PRICE } from '../unapplied-price.ts';
 interface Props {
   /** The id of the draft or the product with the SKUs. */
   id: string;
+  /** How many SKUs there are. */
+  skus: number;
   editable: boolean;
   setPrices(price: number): void;
 }
@@ -23,7 +25,7 @@ export function batchPriceKey(id: string): string {
 }
 
 /** One price for all SKUs. */
-export function BatchPrice({ id, editable, setPrices }: Props) {
+export function BatchPrice({ id, skus, editable, setPrices }: Props) {
   const [text, setText] = usePageState(batchPriceKey(id), '');
   const [refusal, setRefusal] = useState('');
   const [isFocused, setIsFocused] = useState(false);
@@ -75,6 +77,7 @@ export function BatchPrice({ id, editable, setPrices }: Props) {
       >
         应用到全部
       </ActionButton>
+      {skus > 1 && <span className="hint">替换全部 {skus} 个SKU的价格</span>}
     </div>
   );
 }

@@ -8,7 +8,9 @@ import { BuilderSkuCopyPanel, type SkuCopyHost } from '../sku-copy/index.ts';
 import { arePricesApplied } from '../unapplied-price.ts';
 import { BatchImage } from './batch-image.tsx';
 import { BatchPrice, batchPriceKey } from './batch-price.tsx';
+import { useBatchUndo } from './batch-undo.ts';
 import type { SkuTableItem } from './item.ts';
+import { withValues } from './row-values.ts';
 
 /** The tools for many SKUs. Folded ones keep what the seller has typed in them. */
 export type ShownTools = 'none' | 'open' | 'folded';
@@ -113,27 +115,7 @@ export function BatchTools({
   return (
     <section className="sku-batch-tools" aria-label="批量修改" hidden={!props.isOpen}>
       {props.textsFirst && texts}
-      <div className="sku-tools">
-        {ownPrices ? (
-          <BatchPrice
-            key={item.id}
-            id={item.id}
-            editable={editable}
-            setPrices={price => apply(eachSku((sku): DraftSku => ({ ...sku, price })))}
-          />
-        ) : (
-          <span className="hint">售价由计价方式算出，可在“基础资料”里修改</span>
-        )}
-        <BatchImage
-          key={`${item.id} images`}
-          draft={draft}
-          skus={form.skus ?? []}
-          assets={item.assets}
-          selected={selected}
-          editable={editable}
-          change={change}
-        />
-      </div>
+      <BatchValues key={item.id} {...{ item, form, editable, ownPrices, selected, change, apply }} />
       {act && (
         <BuilderPriceTool
           key={item.id}
@@ -148,5 +130,43 @@ export function BatchTools({
       )}
       {!props.textsFirst && texts}
     </section>
+  );
+}
+
+/** Sets a price or an image for many SKUs, and takes it back. */
+function BatchValues(props: Omit<Props, 'isOpen' | 'act' | 'copyProps' | 'textsFirst'>) {
+  const { item, form, editable, ownPrices, selected, change, apply } = props;
+  const { skus = [] } = form;
+  const { keep, undo } = useBatchUndo(skus, change);
+  return (
+    <div className="sku-tools">
+      {ownPrices ? (
+        <BatchPrice
+          id={item.id}
+          skus={skus.length}
+          editable={editable}
+          setPrices={price => {
+            keep('price', price);
+            apply(eachSku((sku): DraftSku => ({ ...sku, price })));
+          }}
+        />
+      ) : (
+        <span className="hint">售价由计价方式算出，可在“基础资料”里修改</span>
+      )}
+      <BatchImage
+        draft={item.builder_id ?? item.id}
+        skus={skus}
+        assets={item.assets}
+        selected={selected}
+        editable={editable}
+        setImages={image => {
+          keep('image', image);
+          change(withValues(selected, { image }));
+        }}
+      />
+      <ActionButton disabled={!editable || !undo} disabledReason="没有可撤销的批量修改" onClick={undo}>
+        撤销
+      </ActionButton>
+    </div>
   );
 }

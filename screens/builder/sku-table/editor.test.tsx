@@ -197,7 +197,7 @@ test('a price for all SKUs is taken with Enter, and is not left over in its fiel
   assert.equal(field('批量价格').value, '');
 });
 
-test('undoing an image for many SKUs keeps later edits', async () => {
+test('undoing a price or an image for many SKUs keeps later edits', async () => {
   await show([sku('1', '红'), sku('2', '蓝', { image: '' }), sku('3', '绿')], { selected: ['1', '2'] });
   await act(async () => field('批量图片').dispatchEvent(new MouseEvent('mousedown', { bubbles: true })));
   await act(async () =>
@@ -207,9 +207,16 @@ test('undoing an image for many SKUs keeps later edits', async () => {
   assert.deepEqual(values('image'), ['b', 'b', 'a']);
   await type('价格-1', '70');
   await leave();
+  await type('批量价格', '80');
+  await press('应用到全部');
+  await type('价格-2', '90');
+  await leave();
+  await press('撤销');
+  assert.deepEqual(values('price'), [70, 90, 59.9]);
+  assert.deepEqual(values('image'), ['b', 'b', 'a']);
   await press('撤销');
   assert.deepEqual(values('image'), ['a', '', 'a']);
-  assert.deepEqual(values('price'), [70, 59.9, 59.9]);
+  assert.deepEqual(values('price'), [70, 90, 59.9]);
 });
 
 test('specs get the first names of the store as soon as a SKU needs them, and lose their texts with them', async t => {
