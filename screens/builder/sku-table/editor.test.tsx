@@ -251,7 +251,7 @@ test('specs get the first names of the store as soon as a SKU needs them, and lo
   root = createRoot(document.getElementById('root') as HTMLElement);
   await show([small, large], { names: { spec1: '材质', spec2: '' } });
   assert.deepEqual(names(), ['材质', '']);
-  assert.match(document.querySelector('.sku-first')?.textContent ?? '', /材质.*店铺没有/);
+  assert.match(document.querySelector('.sku-first')?.textContent ?? '', /材质.*沿用原名/);
   // Several SKUs can't do without their first spec.
   await choose('规格一名称', '不用');
   assert.equal(form.spec1, '材质');

@@ -1,4 +1,4 @@
-import { Select } from 'antd';
+import { Select, Tooltip } from 'antd';
 import { useEffect, useRef } from 'react';
 import { categoryNames, type DraftForm, type DraftSku } from '../../../contract/drafts.ts';
 import { missingSpecNames, NAMES_WITHOUT_STORE } from '../../../contract/readiness/skus.ts';
@@ -146,11 +146,11 @@ export function SpecNameChoice({ spec, form, offered, editable, change, apply }:
         onChange={choose}
       />
       {!isOffered && (
-        <small
+        <Tooltip
           title={`原规格类型不在当前候选中，已保留原值，请按平台实际选项核对。可以选：${names.join('、')}`}
         >
-          店铺没有
-        </small>
+          <small>沿用原名</small>
+        </Tooltip>
       )}
     </span>
   );
