@@ -5,7 +5,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
-import { useLowerCategories } from './category-search.ts';
+import { closeness, useLowerCategories } from './category-search.ts';
 import './category-path.css';
 
 const categoryLevelLabels = ['一级类目', '二级类目', '三级类目'] as const;
@@ -130,7 +130,9 @@ function CategoryLevelSelect({ level, current, editable, isOpen, open, lower, ch
         loading={level.reading}
         allowClear
         showSearch={{
-          optionFilterProp: 'name',
+          filterOption: (text, option) => closeness(text, option?.name) > 0,
+          filterSort: (a, b, { searchValue }) =>
+            closeness(searchValue, b.name) - closeness(searchValue, a.name),
           onSearch(text) {
             look(text);
             if (text) lower?.search();

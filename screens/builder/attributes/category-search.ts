@@ -26,6 +26,16 @@ async function readLowerCategories(): Promise<string[][]> {
   return [...second, ...(await readBelow(second))];
 }
 
+/**
+ * How well a category's name suits what the seller looks for; 0 when it doesn't. A product is often called more exactly than its
+ * category: 晾衣架 belongs to 衣架.
+ */
+export function closeness(wanted: string, name = ''): number {
+  const [text, found] = [wanted.trim().toLowerCase(), name.toLowerCase()];
+  if (found.includes(text)) return 2;
+  return found.length > 1 && text.includes(found) ? 1 : 0;
+}
+
 async function readBelow(paths: string[][]): Promise<string[][]> {
   const found: string[][] = [];
   for (let start = 0; start < paths.length; start += AT_A_TIME) {
