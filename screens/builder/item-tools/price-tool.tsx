@@ -4,7 +4,7 @@ import type { Draft } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { refuseCells } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
-import { isTypingTaken } from '../../kit/unsaved-texts.ts';
+import { isTypingTaken, useIsTyping } from '../../kit/unsaved-texts.ts';
 import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
 import { UNAPPLIED_PRICE } from '../unapplied-price.ts';
 import { ImageMatchTool } from './image-match.tsx';
@@ -61,9 +61,12 @@ function PriceChanges({ item, editable, apply, selected }: Omit<Props, 'id' | 'a
   const priced = scope.filter(isPriced);
   const unpriced = scope.length - priced.length;
   const { amount, refusal } = readAmount(change, text);
+  // What is being typed may be just the price that is missing.
+  const canTry = useIsTyping() || (priced.length > 0 && unpriced === 0);
   const isUnapplied = text.trim() !== '' && amount !== 0;
   const showPreview = () => {
-    if (amount !== undefined && isTypingTaken()) setPreview(changedPrices(priced, change, amount));
+    if (amount !== undefined && isTypingTaken() && unpriced === 0)
+      setPreview(changedPrices(priced, change, amount));
   };
 
   return (
@@ -89,7 +92,7 @@ function PriceChanges({ item, editable, apply, selected }: Omit<Props, 'id' | 'a
         onChange={event => setText(event.target.value)}
       />
       <ActionButton
-        disabled={!editable || amount === undefined || priced.length === 0 || unpriced > 0}
+        disabled={!editable || amount === undefined || !canTry}
         disabledReason={refusal || (unpriced > 0 ? `有 ${unpriced} 个SKU还没有价格` : undefined)}
         onClick={showPreview}
       >
