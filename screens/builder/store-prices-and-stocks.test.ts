@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type DraftForm, emptySku } from '../../contract/drafts.ts';
 import { type FormPatch, patchedForm } from './draft-editor/index.ts';
-import { inStores, priceRange, withStoreOffer } from './store-prices-and-stocks.ts';
+import { inStores, priceRange, storePrices, withStoreOffer } from './store-prices-and-stocks.ts';
 
 test('a store has its own prices only as long as the seller wants them', () => {
   let form: DraftForm = { store_ids: ['s1', 's2'] };
@@ -28,4 +28,17 @@ test('the price range is what buyers pay in the chosen stores', () => {
   assert.equal(priceRange({ ...form, store_ids: ['s1'] }), '8.00 元');
   assert.equal(priceRange({ skus }), '10.00 元');
   assert.equal(priceRange({ skus: [emptySku('k')] }), '');
+});
+
+test('prices of a single store are said to be those of the SKUs that have them', () => {
+  const skus = ['红', '蓝', '绿'].map(value1 => ({ ...emptySku(value1), value1, price: 10 }));
+  const store_overrides = {
+    s1: { 红: { price: 8 }, 蓝: { price: 9 } },
+    s2: { 绿: { price: 7 }, 红: { stock: 1 } },
+  };
+  const stores = ['s1', 's2'].map(record_id => ({ record_id, code: record_id }));
+  assert.equal(
+    storePrices({ skus, store_overrides }, stores),
+    's1 有 2 个SKU是 8.00 ~ 9.00 元、s2 的“绿”是 7.00 元',
+  );
 });

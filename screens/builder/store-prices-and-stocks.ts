@@ -1,4 +1,4 @@
-import { type DraftForm, type DraftSku, storeOffer, targetStores } from '../../contract/drafts.ts';
+import { type DraftForm, type DraftSku, skuLabel, storeOffer, targetStores } from '../../contract/drafts.ts';
 import { isPrice, rangeText } from '../../contract/money.ts';
 import { isSoldAtLoss } from '../../contract/readiness/skus.ts';
 import { type StoreRecord, shortStoreName } from '../../contract/stores.ts';
@@ -73,12 +73,17 @@ export function soldAtLoss(form: DraftForm): { sku: DraftSku; price: number; sto
   });
 }
 
-/** The prices that differ from the usual ones, each with its store: “ST05 9.90 元”. */
+/** The prices that differ from the usual ones, each with its store: “ST05 的“红色”是 9.90 元”. */
 export function storePrices({ store_overrides = {}, skus = [] }: DraftForm, stores: StoreRecord[]): string {
   const texts = stores.flatMap(store => {
     const offers = store_overrides[store.record_id] ?? {};
-    const prices = rangeText(skus.map(({ id }) => offers[id]?.price).filter(isPrice));
-    return prices ? [`${shortStoreName(store)} ${prices}`] : [];
+    const own = skus.filter(({ id }) => isPrice(offers[id]?.price));
+    const [first] = own;
+    if (!first) return [];
+    const which = own.length > 1 ? `有 ${own.length} 个SKU` : `的“${skuLabel(first)}”`;
+    return [
+      `${shortStoreName(store)} ${which}是 ${rangeText(own.map(({ id }) => Number(offers[id]?.price)))}`,
+    ];
   });
   return texts.join('、');
 }

@@ -24,7 +24,7 @@ const COLUMNS: TableColumnType<TaskSku>[] = [
     width: 190,
     render: (_, { shared, store_prices: prices = [] }) => {
       if (shared) return '沿用商品资料';
-      const own = prices.map(({ store, price }) => `${store} ${yuanText(price)}`);
+      const own = prices.map(({ store, price }) => `${store} 售价 ${yuanText(price)}`);
       return own.join('、') || '部分店铺另有价格或库存';
     },
   },
