@@ -115,7 +115,10 @@ export function BatchTools({
   return (
     <section className="sku-batch-tools" aria-label="批量修改" hidden={!props.isOpen}>
       {props.textsFirst && texts}
-      <BatchValues key={item.id} {...{ item, form, editable, ownPrices, selected, change, apply }} />
+      <BatchValues
+        key={`${item.id} values`}
+        {...{ item, form, editable, ownPrices, selected, change, apply }}
+      />
       {act && (
         <BuilderPriceTool
           key={item.id}
