@@ -89,7 +89,8 @@ test('records under work are deleted only after a yes, and what was cleared does
   await chat;
   assert.deepEqual(await sidecar.invoke('agent.sessions.list'), []);
   assert.deepEqual(await sidecar.invoke('commander.list'), []);
-  assert.deepEqual(readdirSync(join(root, 'runtime/assistant')), []);
+  // Nobody waits for the files to go.
+  await until(async () => readdirSync(join(root, 'runtime/assistant')).length === 0);
   assert.ok(existsSync(join(root, 'runtime/app.db')), 'The id of a message leads nowhere else on the disk.');
   await sidecar.end();
   // The example of a task was deleted as well.
