@@ -48,6 +48,8 @@ export interface Publication {
   phase: TaskPhase;
   /** The codes of the stores that have the product. */
   published_in: string[];
+  /** The codes of those that may have it: they are at work, or nobody knows how it ended. Only where the sidecar tells them. */
+  unclear_in?: string[];
   /** When the last of them has taken it; empty before. */
   published_at: string;
   /** The codes of the stores where it has failed, with the reasons, as far as the sidecar tells them. */

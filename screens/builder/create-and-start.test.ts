@@ -141,6 +141,12 @@ test('a store gets a second product with the same title only when the seller agr
   agreed = true;
   await listing.createAndStart();
   assert.match(steps(), /commit/);
+
+  // The other one may have been published after this was created.
+  await open('ready');
+  agreed = false;
+  await listing.createAndStart();
+  assert.equal(steps(), '');
 });
 
 test('a price below the cost reaches a store only when the seller agrees', async () => {

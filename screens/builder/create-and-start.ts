@@ -1,13 +1,13 @@
 import type { Draft, DraftCheck, DraftState } from '../../contract/drafts.ts';
 import type { Ask, Question } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { questionAboutTwin } from '../kit/listed-already.ts';
 import { same } from '../kit/merge-changes.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { selectTasks, writeTaskHandoff } from '../kit/task-handoff.ts';
 import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { CREATE_TASK, type DraftEditor, JOIN_LIST, KEEP_AS_TASK, PUBLISH } from './draft-editor/index.ts';
 import { listingImages } from './image-tool/index.ts';
-import { questionAboutTwin } from './listed-already.ts';
 import { questionAboutLoss } from './loss-question.ts';
 import { openPlannedListing, plannedProduct } from './planned-listing.ts';
 import { arePricesApplied } from './unapplied-price.ts';
@@ -122,6 +122,11 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
   }
 
   async function createAndStart(open: Draft, shown: Draft): Promise<Stopped | undefined> {
+    if (open.state !== 'editing') {
+      // A copy may have been published since this was created.
+      const question = await questionAboutTwin(open, editor.state().stores);
+      if (question && !(await ask(question))) return { declined: true };
+    }
     if (!isCreated(open)) {
       const check = await commit(open, shown);
       if (check) return check;

@@ -6,6 +6,7 @@ import { SampleTag } from '../kit/page/index.ts';
 import type { BoardState } from './board/state.ts';
 import { NotItsLinks } from './not-its-links.tsx';
 import type { PendingStart } from './start/protocol.ts';
+import { TwinAlert } from './twin-alert.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './start-dialog.css';
 
@@ -34,7 +35,7 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
       open
       title="启动上架任务"
       mask={{ closable: !running }}
-      okText="启动"
+      okText={pending.twins ? '仍然启动' : '启动'}
       cancelText="关闭"
       // The seller can close the dialog meanwhile. The kit's own busy state would prevent this. After an unclear answer,
       // they first have to look at the list behind it.
@@ -53,6 +54,7 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
           {scope} <SampleTag />
         </p>
         <NotItsLinks taskKeys={pending.taskKeys} />
+        <TwinAlert question={pending.twins} />
         {running && (
           <Alert
             type="info"

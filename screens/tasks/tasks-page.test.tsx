@@ -44,6 +44,7 @@ beforeEach(async () => {
   for (const kind of ['success', 'warning', 'error'] as const) mock.method(message, kind, () => {});
   const invoke = async (type: string) => {
     if (type === 'tasks.thumbnail') return null;
+    if (type === 'builder.list') return [];
     sent.push(type);
     return type === 'tasks.status' ? [] : answer.promise;
   };

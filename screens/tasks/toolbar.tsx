@@ -63,7 +63,7 @@ export function Toolbar() {
           icon={<ClockCircleOutlined />}
           disabled={!maySchedule}
           disabledReason={startBlockedReason}
-          onClick={() => openScheduleDialog(board)}
+          onClick={() => void openScheduleDialog(board)}
         >
           定时启动
         </ActionButton>
@@ -82,7 +82,7 @@ export function Toolbar() {
           loading={taskListBusy}
           disabled={!mayStart}
           disabledReason={startBlockedReason}
-          onClick={() => board.openStartDialog()}
+          onClick={() => void board.openStartDialog()}
         >
           启动
         </ActionButton>

@@ -8,6 +8,7 @@ import {
   isInStore,
   type LiveStatus,
   type ProductTaskRow,
+  type TaskPhase,
   taskItemStatus,
   taskRowStatus,
   validMark,
@@ -23,6 +24,9 @@ import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { presentStatuses } from './status.ts';
 import { placeOf, readTasks, rowsOf, type Task } from './task-records.ts';
+
+/** In these phases, a store may have the product. */
+const UNCLEAR: readonly TaskPhase[] = ['running', 'paused', 'uncertain'];
 
 /** The days before a given one on which products are not finished. */
 export function openDays({ before }: { before: string }, { records }: Sidecar): OpenDay[] {
@@ -68,6 +72,9 @@ function publicationOf(product: ProductTaskRow, liveStatus: LiveStatus): Publica
   return {
     phase: taskRowStatus(product, liveStatus),
     published_in: published.map(codeOf),
+    unclear_in: product.items
+      .filter(item => !published.includes(item) && UNCLEAR.includes(taskItemStatus(item, liveStatus)))
+      .map(codeOf),
     published_at: times.toSorted().at(-1) ?? '',
     failed_in: product.items
       .filter(item => taskItemStatus(item, liveStatus) === 'failed')

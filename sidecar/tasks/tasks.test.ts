@@ -131,6 +131,7 @@ test('a product that waits or is in doubt stays known after its day, and its lis
   assert.deepEqual(await publication(), {
     phase: 'waiting',
     published_in: [],
+    unclear_in: [],
     published_at: '',
     failed_in: [],
   });
@@ -138,7 +139,10 @@ test('a product that waits or is in doubt stays known after its day, and its lis
   await invoke('tasks.run', SELECTION);
   assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, uncertain: 1 }]);
   const inDoubt = await publication();
-  assert.deepEqual([inDoubt?.phase, inDoubt?.published_in], ['uncertain', ['ST01']]);
+  assert.deepEqual(
+    [inDoubt?.phase, inDoubt?.published_in, inDoubt?.unclear_in],
+    ['uncertain', ['ST01'], ['ST02']],
+  );
 
   await invoke('tasks.manual_status', { task_keys: KEYS.slice(1), status: MARKED_DONE, note: '' });
   assert.deepEqual(await open('2026-03-03'), []);

@@ -367,7 +367,7 @@ test('typed prices count, and are confirmed with the last one, unless a source t
 test('a product whose record was created, or is being created, is closed, although its job was never run', async () => {
   type Progress = Partial<Pick<JobView, 'record_id' | 'commit_started' | 'in_work' | 'state'>>;
   const cases: [Progress, RegExp][] = [
-    [{ record_id: 'rec1' }, /已经提交上架/],
+    [{ record_id: 'rec1' }, /商品记录已经创建/],
     [{ commit_started: true, in_work: true }, /正在创建商品记录/],
     [{ state: 'bind_pending', in_work: true }, /正在创建商品记录/],
     [{ state: 'bind_pending', in_work: undefined }, /结果未知：商品记录可能已经创建/],

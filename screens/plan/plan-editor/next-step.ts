@@ -60,7 +60,7 @@ function listingSteps(editor: Editor): Steps {
   const { job, state, facts, navigate } = editor;
   if (job.runtime?.length)
     return {
-      hint: '商品已经提交上架',
+      hint: '商品已有上架任务',
       main: { label: '查看上架任务', take: () => navigate('tasks') },
     };
   const open = planSections(job, state.unsaved).find(({ step }) => step);

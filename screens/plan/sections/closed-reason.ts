@@ -4,7 +4,7 @@ import { isBeingCreated } from '../open-product/state.ts';
 
 const CLOSED: Partial<Record<JobState, string>> = {
   executing: '商品正在上架，资料不能修改',
-  finished: '商品已经提交上架，资料不能再修改。要改动后再上架，请在“商品填写”里选中它，再复制为新商品',
+  finished: '商品记录已经创建，资料不能再改。要改动后再上架，请在“商品填写”里选中它，再复制为新商品',
   bind_ready:
     '商品已用来生成多个链接，资料不能再修改。要改动后再上架，请在“商品填写”里选中它，再复制为新商品',
   needs_reconcile: '上架结果待核对，核对后才能修改资料',

@@ -56,7 +56,7 @@ export interface TaskBoard extends BoardServices, Followed<BoardState> {
   /** Opens a listing in its own page. */
   openDraft(id: string): Promise<void>;
 
-  openStartDialog(): void;
+  openStartDialog(): Promise<void>;
   /** Starts the tasks that the dialog shows. */
   startTasks(): Promise<void>;
 }

@@ -7,6 +7,7 @@ import type {
   TaskExecutionStatus,
   TaskSchedule,
 } from '../../../contract/tasks.ts';
+import type { Question } from '../../kit/actions/index.ts';
 import type { TaskHandoff } from '../../kit/task-handoff.ts';
 import type { PendingStart } from '../start/protocol.ts';
 
@@ -87,6 +88,8 @@ export interface BoardFacts extends TaskFilters {
   /** The product that is being copied; empty for none. */
   copyingRecordId: string;
   scheduleDialogOpen: boolean;
+  /** Said there when a store would have two listings with the same title. */
+  scheduleTwins?: Question;
 }
 
 /** A product with everything that its row shows. It is the same object until something in it changes. */

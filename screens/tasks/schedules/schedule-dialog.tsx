@@ -5,6 +5,7 @@ import { DateField } from '../../kit/date-field.tsx';
 import { FailureAlert } from '../../kit/failure-alert.tsx';
 import { NotItsLinks } from '../not-its-links.tsx';
 import { selectedStart } from '../start/index.ts';
+import { TwinAlert } from '../twin-alert.tsx';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { createSchedule, presetRunAt } from './schedules.ts';
 import './schedules.css';
@@ -22,6 +23,7 @@ function OpenDialog() {
   useFocusAfter();
   const taskDate = useBoard(state => state.taskDate);
   const taskKeys = useBoard(state => state.startTaskKeys);
+  const twins = useBoard(state => state.scheduleTwins);
   const { tasks: products, storeIds } = selectedStart(board.state());
   const [runAt, setRunAt] = useState(() => presetRunAt(taskDate, new Date()));
   const [creating, setCreating] = useState(false);
@@ -50,6 +52,7 @@ function OpenDialog() {
           。
         </p>
         <NotItsLinks taskKeys={taskKeys} />
+        <TwinAlert question={twins} />
         <label htmlFor="schedule-run-at">执行时间</label>
         <DateField
           id="schedule-run-at"

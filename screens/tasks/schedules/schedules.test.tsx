@@ -38,6 +38,7 @@ beforeEach(async () => {
   for (const kind of ['success', 'info', 'warning', 'error'] as const)
     mock.method(message, kind, (text: string) => void toasts.push(text));
   const invoke = async (type: string, payload: unknown) => {
+    if (type === 'builder.list') return [];
     sent.push([type, payload]);
     if (replies[type] instanceof Error) throw replies[type];
     return replies[type];

@@ -8,6 +8,7 @@ import { tellFailure } from '../../kit/tell-failure.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { missingTasks } from '../allowed-actions.ts';
 import type { TaskBoard } from '../board/index.ts';
+import { twinsOfSelection } from '../start/index.ts';
 import { approveDuplicates } from '../start/questions.ts';
 
 const FINAL: readonly ScheduleState[] = ['已执行', '失败', '已错过', '已取消', '已停止'];
@@ -19,7 +20,7 @@ export function scheduleCancellable({ state }: TaskSchedule): boolean {
   return !FINAL.includes(state);
 }
 
-export function openScheduleDialog(board: TaskBoard): void {
+export async function openScheduleDialog(board: TaskBoard): Promise<void> {
   if (!isTypingTaken()) return;
   const missing = missingTasks(board.state());
   if (missing) {
@@ -27,7 +28,11 @@ export function openScheduleDialog(board: TaskBoard): void {
   } else if (board.state().taskDate < localDay(new Date())) {
     void message.warning('这一天已经过去，请用“启动”直接上架');
   } else {
-    board.change({ scheduleDialogOpen: true });
+    try {
+      board.change({ scheduleTwins: await twinsOfSelection(board.state()), scheduleDialogOpen: true });
+    } catch (failure) {
+      tellFailure(failure);
+    }
   }
 }
 

@@ -31,6 +31,7 @@ const answers: Record<string, (payload: { start_request_id: string }) => unknown
   'tasks.sync': () => ({ stores: [], store_options: [{ record_id: 's1' }] }),
   'tasks.list': () => [row],
   'builder.get': () => draft,
+  'builder.list': () => [],
   'tasks.status': () => live,
   'tasks.prechecks': () => ({}),
   'tasks.schedule.list': () => [],
@@ -323,23 +324,39 @@ test('a product for another day is selected, and left to the seller', async () =
   close();
 });
 
+test('the start dialog says when a store has the product already, as another listing', async t => {
+  const [board, close] = open();
+  const task = { ...row, 商品编码: 'SP-0001', 商品标题: '杯', 店铺编号: 'STORE01' };
+  board.change({ taskRows: [task] as never, selectedRecordIds: ['rec1'], chosenStoreIds: ['s1'] });
+  const usual = answers['builder.list'] as () => unknown;
+  t.after(() => {
+    answers['builder.list'] = usual;
+  });
+  answers['builder.list'] = () => [
+    { code: 'SP-0002', title: '杯', publication: { published_in: ['STORE01'] } },
+  ];
+  await board.openStartDialog();
+  assert.equal(board.state().pendingStart?.twins?.title, 'ST01 已经有这个商品');
+  close();
+});
+
 test('the start dialog sends once, however often it is pressed, and keeps what went wrong', async () => {
   const [board, close] = open();
   board.change({ taskRows: [row] as never, selectedRecordIds: ['rec1'], chosenStoreIds: ['s1'] });
-  board.openStartDialog();
+  await board.openStartDialog();
   run = start_request_id => ({
     start_request_id,
     results: [{ ok: false, error: '店铺未登录' }],
   });
   const pressed = [board.startTasks(), board.startTasks()];
-  board.openStartDialog();
+  await board.openStartDialog();
   await Promise.all(pressed);
   assert.equal(runs(), 1);
   assert.equal(board.state().startError, '店铺未登录');
   assert.ok(board.state().pendingStart);
 
   board.change({ taskRows: [{ ...row, status: '已发布' }] as never, pendingStart: null });
-  board.openStartDialog();
+  await board.openStartDialog();
   assert.equal(board.state().pendingStart, null);
   close();
 });

@@ -1,8 +1,10 @@
 import { message } from 'antd';
 import { localDay } from '../../../contract/days.ts';
-import { byTask } from '../../../contract/task-phases.ts';
+import { byTask, groupByProduct } from '../../../contract/task-phases.ts';
 import type { RunReply, ValidationReply } from '../../../contract/tasks.ts';
+import type { Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { questionAboutTwins } from '../../kit/listed-already.ts';
 import {
   archiveTaskHandoff,
   consumeTaskHandoff,
@@ -18,6 +20,7 @@ import { NO_LIMIT, READ_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.t
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { missingTasks } from '../allowed-actions.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
+import { storeShortLabel } from '../store-lines.ts';
 import { handoffNotice, reportEnding } from './handoff-notices.ts';
 import {
   executionsOf,
@@ -46,7 +49,7 @@ type StartBoard = Pick<
 /** Starts tasks for the seller, and the product that the listing builder has handed over. */
 export interface Starts {
   autoStartHandoff(): Promise<void>;
-  openStartDialog(): void;
+  openStartDialog(): Promise<void>;
   /** Starts the tasks that the dialog shows. */
   startTasks(): Promise<void>;
   end(): void;
@@ -228,15 +231,22 @@ export function createStarts(board: StartBoard): Starts {
         if (current?.id === latest.request_id) show(unansweredStart(current));
       }
     },
-    openStartDialog() {
+    async openStartDialog() {
       if (!isTypingTaken()) return;
       const { startInFlight, taskListBusy, taskDate } = state();
       if (startInFlight || taskListBusy) return;
       const missing = missingTasks(state());
       if (missing) return void message.warning(missing);
       if (taskDate > localDay(new Date())) return void message.warning('还没到发布日期，请使用“定时启动”');
-      current = null;
-      change({ startError: '', pendingStart: selectedStart(state()) });
+      const selected = selectedStart(state());
+      try {
+        const twins = await twinsOfSelection(state());
+        if (!shown() || state().startInFlight) return;
+        current = null;
+        change({ startError: '', pendingStart: { ...selected, twins } });
+      } catch (failure) {
+        tellFailure(failure);
+      }
     },
     async startTasks() {
       const { pendingStart, startInFlight } = state();
@@ -255,6 +265,17 @@ export function selectedStart({ startTaskKeys, taskRows, taskDate }: BoardState)
     publishDate: taskDate,
     tasks: new Set(tasks.map(task => task.record_id)).size,
   };
+}
+
+/** Asks about the selected products that their target stores have already, as other listings. */
+export function twinsOfSelection({ startTaskKeys, taskRows }: BoardState): Promise<Question | undefined> {
+  const tasks = taskRows?.filter(({ task_key }) => startTaskKeys.includes(task_key)) ?? [];
+  const products = groupByProduct(tasks).map(({ 商品编码, 商品标题, items }) => ({
+    code: 商品编码,
+    title: 商品标题 ?? '',
+    stores: items.map(storeShortLabel),
+  }));
+  return questionAboutTwins(products);
 }
 
 /** The start whose end the seller was told last. */

@@ -31,6 +31,8 @@ export interface PendingStart {
   publishDate: string;
   /** The number of their products. */
   tasks: number;
+  /** Said in the start dialog when a store would have two listings with the same title. */
+  twins?: Question;
   /** Lets products be published a second time. */
   duplicateApproval?: string;
 }

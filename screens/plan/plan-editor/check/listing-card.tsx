@@ -35,9 +35,7 @@ export function ListingCard({ editor }: { editor: Editor }) {
         <ListingSteps editor={editor} />
       ) : (
         <p className="hint">
-          {isSent
-            ? '商品已经提交上架，进度请看上架任务。'
-            : '方案内容已经固定。店铺、价格和图片在商品填写页继续准备。'}
+          {isSent ? '进度请看上架任务。' : '方案内容已经固定。店铺、价格和图片在商品填写页继续准备。'}
         </p>
       )}
       <Differences editor={editor} />
