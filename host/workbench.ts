@@ -93,6 +93,12 @@ async function startWorkbench(surroundings: Surroundings) {
     ...{ root, state, version, channels, provider, invoke, simulated },
     service: jobs,
     folderOf: (job, request) => requestFolder(root, job, request),
+    // Without a set, or with a damaged one, there is nothing to say about it.
+    hasOtherMainImages: job_id =>
+      oneclick.status({ job_id }).then(
+        ({ can_accept }) => can_accept === true,
+        () => false,
+      ),
     ask: desktop.ask,
     draw: desktop.draw,
     chooseFiles: desktop.chooseFiles,

@@ -57,6 +57,7 @@ export function openConnector(
     service: { route },
     invoke: invoke as ConnectorOptions['invoke'],
     folderOf: (job, request) => requestFolder(root, job, request),
+    hasOtherMainImages: async () => false,
     ...{ ask: async () => 0, chooseFiles: async () => null, chooseSaveTarget: async () => null },
     ...dialogs,
     draw,

@@ -14,6 +14,13 @@ import type { Question } from '../../platform/desktop/page-messages.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPart, isPassthrough } from './plan-record.ts';
 
+interface Known {
+  simulated?: boolean;
+  modelPrice: string;
+  /** There are main images already that the seller can put into the listing. */
+  hasOthers: boolean;
+}
+
 /**
  * The seller agrees to what the images and their checks can cost. `others` are the product's other plans. Several products can
  * ask at the same time, so the question has the product's name. In a simulation, they only agree to the work.
@@ -22,7 +29,7 @@ export function approvalQuestion(
   plan: ConnectorPlan,
   others: readonly ConnectorPlan[],
   name: string,
-  { simulated: isSimulated, modelPrice }: { simulated?: boolean; modelPrice: string },
+  { simulated: isSimulated, modelPrice, hasOthers }: Known,
 ): Question {
   const { slots, profile, cost_notice } = plan;
   const { images, paid, checks } = expectedCosts(plan);
@@ -78,6 +85,7 @@ export function approvalQuestion(
           .filter(([, count]) => count > 0)
           .map(([way, count]) => `${way} ${count} 张`)
           .join('，')}`,
+      hasOthers && wanted.some(({ kind }) => kind === 'main') && '有一键主图做好了，先放进商品就不用另做主图',
       painted > 0 && `模型另画 ${partsText(onlyParts(slots, isPainted))}，用在这些图片里。商品仍用你的照片`,
       ...costs,
       '',

@@ -83,6 +83,7 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   const question = approvalQuestion(priced, others, order?.request.input.name ?? '', {
     ...connector,
     modelPrice: await modelPriceNow(connector.invoke),
+    hasOthers: await connector.hasOtherMainImages(plan.job_id),
   });
   if (!isFree && (await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.

@@ -20,6 +20,8 @@ export interface ConnectorOptions extends ImagePlace, SellerDialogs {
   service: ListingJobs;
   /** Where the files of a product's order lie. */
   folderOf(job_id: string, request_id: string): string;
+  /** Whether the product has finished main images that were made with one click and aren't in its listing. */
+  hasOtherMainImages(job_id: string): Promise<boolean>;
   invoke: Invoke;
   draw: Draw;
   /** No image is really made, and nothing is paid. */

@@ -22,6 +22,6 @@ export function questionAboutLoss(form: DraftForm, stores: StoreRecord[] | null)
     title: '按亏本的价格上架？',
     content: `${named.join('，')}${more}，低于成本和运费。`,
     okText: '按这个价格上架',
-    cancelText: '返回改价格',
+    cancelText: '返回',
   };
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, mock, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { ConfigProvider } from 'antd';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { localDay } from '../../contract/days.ts';
@@ -58,6 +59,9 @@ async function invoke(type: string, payload?: unknown) {
   return answer;
 }
 Object.assign(window, { listingApp: { invoke } });
+ConfigProvider.config({
+  holderRender: dialog => <ConfigProvider theme={{ token: { motion: false } }}>{dialog}</ConfigProvider>,
+});
 
 const navigate: Navigate = async (to, handoff) => {
   sent.push(`→ ${to}${handoff ? ` ${handoff.frozen_version_id}` : ''}`);
@@ -389,8 +393,9 @@ test('paid main images that could not get into the listing any more are only lef
   sent = [];
   await press('确认发布');
   assert.match(document.body.textContent ?? '', /一键主图还在制作。.*已花的 1\.70 元不会退回/);
-  await press('返回');
-  assert.deepEqual(sent, []);
+  await press('去看图片');
+  assert.deepEqual(sent, ['→ plan-images']);
+  sent = [];
   await press('确认发布');
   await press('不用，继续');
   assert.deepEqual(sent.slice(0, 3), ['oneclick_pause', 'check', 'commit']);

@@ -14,7 +14,7 @@ import { imageOrder, policyFor } from '../plan/image-source.ts';
 import { yuanText } from '../plan/images/oneclick/money.ts';
 import type { OpenSet } from '../plan/images/oneclick/open-set.ts';
 import { openSet } from '../plan/images/oneclick/open-sets.ts';
-import { countUnlisted } from '../plan/images/oneclick/standing.ts';
+import { countUnlisted, unlistedText } from '../plan/images/oneclick/standing.ts';
 import { stopImages } from '../plan/images/stop-images.ts';
 import type { ActionContent, OpenProduct, PlannedJob, ProductCommand } from '../plan/open-product/index.ts';
 import { obstacleOf } from './obstacles.ts';
@@ -156,7 +156,11 @@ export function createListingActions({
     const { set } = images.state();
     const made = set ? countUnlisted(set) : 0;
     if (!set || (made === 0 && !set.working)) return true;
-    if (!(await ask(leaveOut(set, made, isSimulated())))) return false;
+    if (!(await ask(leaveOut(set, made, isSimulated())))) {
+      images.open('oneclick');
+      await navigate('plan-images');
+      return false;
+    }
     if (set.working) await images.stop('pause');
     return true;
   }
@@ -285,13 +289,14 @@ function leaveMade(job: PlannedJob): Question {
 
 function leaveOut({ working, spent_cny }: OneclickSet, made: number, isSimulated: boolean): Question {
   const spent = isSimulated ? '' : `，已花的 ${yuanText(spent_cny)}不会退回`;
-  const standing = working ? '一键主图还在制作' : `${made} 张一键主图做好了，还没有放进商品`;
+  const standing = working ? '一键主图还在制作' : unlistedText(made);
   const last = working ? '手上的几张会先做完，其余的不再制作。' : '';
   return {
     title: '不用一键主图？',
     content: `${standing}。继续以后就不能再放进去${spent}。${last}`,
     okText: '不用，继续',
-    cancelText: '返回',
+    cancelText: '去看图片',
+    leadsAway: true,
   };
 }
 

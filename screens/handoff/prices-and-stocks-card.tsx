@@ -1,6 +1,8 @@
 import { Tabs } from 'antd';
 import { useState } from 'react';
 import { categoryNames, type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
+import { LOSS } from '../../contract/money.ts';
+import { isSoldAtLoss } from '../../contract/readiness/skus.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { AttributePanel, CategoryPathSelects } from '../builder/attributes/index.ts';
 import type { DraftEditor } from '../builder/draft-editor/index.ts';
@@ -11,6 +13,7 @@ import { arePricesApplied } from '../builder/unapplied-price.ts';
 import { UndoButton } from '../builder/undo-button.tsx';
 import { ActionButton } from '../kit/actions/index.ts';
 import { Card } from '../kit/page/index.ts';
+import { StatusTag } from '../kit/tones.tsx';
 import { isTypingTaken } from '../kit/unsaved-texts.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { hasOwnImages } from './steps.ts';
@@ -142,11 +145,15 @@ export function PricesAndStocksCard({
 
 function StoreTab({ name, form, store }: { name: string; form: DraftForm; store: string }) {
   const own = ownOffers(form, store);
-  const prices = form.skus?.filter(({ id }) => form.store_overrides?.[store]?.[id]?.price).length ?? 0;
-  const text = prices > 0 ? `${prices} 个价格不同` : `${own} 个库存不同`;
+  const priced = (form.skus ?? []).flatMap(sku => {
+    const { price } = form.store_overrides?.[store]?.[sku.id] ?? {};
+    return price ? [{ ...sku, price }] : [];
+  });
+  const text = priced.length > 0 ? `${priced.length} 个价格不同` : `${own} 个库存不同`;
   return (
     <>
-      {name} <small>{own > 0 ? text : '使用默认值'}</small>
+      {name} <small>{own > 0 ? text : '使用默认值'}</small>{' '}
+      {priced.some(isSoldAtLoss) && <StatusTag kind="warning">{LOSS}</StatusTag>}
     </>
   );
 }

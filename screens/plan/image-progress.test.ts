@@ -35,4 +35,12 @@ test('the seller is asked to go on only with images that this program makes', ()
     const then = progress?.advice ? 'start' : progress?.needsSeller ? 'look' : 'wait';
     assert.equal(progress ? `${progress.short} ${then}` : '', expected);
   }
+
+  // The seller has planned others since the order.
+  const preparation = {
+    requests: { r: { state: 'pending', input: { image_plan: [{}, {}] } } },
+    operation_plan: { image_request_id: 'r', image_draft: { images: [{}, { needs_input: true }] } },
+  };
+  const changed = imageProgress({ external_request_id: 'product-entry-1', preparation } as never);
+  assert.match(changed?.text ?? '', /共 1 张图片/);
 });

@@ -1,3 +1,4 @@
+import { isWaiting } from '../../contract/image-suite.ts';
 import {
   IMAGES_FINISHED,
   isChannelProducer,
@@ -86,16 +87,20 @@ export function imageProgress(product: Product): ImageProgress | undefined {
       ...{ tag: '待处理', tone: 'warning', short: '图片待更新', needsSeller: true },
       ...{ text: '商品改过，图片要更新。没有变化的沿用，不再付费', advice: BEGIN_IMAGES },
     };
+  if (order.state === 'pending' && isHere) {
+    // The click that begins them orders them anew when the seller has planned others since.
+    const { image_draft: draft } = product.preparation.operation_plan ?? {};
+    const wanted = draft?.images.filter(image => !isWaiting(image)).length ?? count;
+    return {
+      ...{ tag: '待处理', tone: 'warning', short: '还没有开始做图', needsSeller: true },
+      ...{ text: `还没有开始做图，共 ${wanted} 张图片`, advice: BEGIN_IMAGES },
+    };
+  }
   if (order.state === 'pending')
-    return isHere
-      ? {
-          ...{ tag: '待处理', tone: 'warning', short: '还没有开始做图', needsSeller: true },
-          ...{ text: `还没有开始做图，共 ${count} 张图片`, advice: BEGIN_IMAGES },
-        }
-      : {
-          ...{ tag: '等图片', tone: 'info', short: '等做图程序开始', needsSeller: false },
-          text: `等做图程序开始，共 ${count} 张图片`,
-        };
+    return {
+      ...{ tag: '等图片', tone: 'info', short: '等做图程序开始', needsSeller: false },
+      text: `等做图程序开始，共 ${count} 张图片`,
+    };
   const { status = 'working' } = order.progress ?? {};
   const evidence = sellerText(order.progress?.evidence ?? '');
   const making = `正在制作 ${count} 张图片`;

@@ -4,7 +4,6 @@ import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { acceptedImages } from '../../contract/oneclick-adoption.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { DRAFT_GONE, leavesDoubt } from '../../contract/phrases.ts';
-import type { PlanStage } from '../../contract/product-plan.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { EmptyState, FailedNotice, FailedState, LoadingState, ModelPrice } from '../kit/page/index.ts';
@@ -14,11 +13,11 @@ import { isTypingTaken, useIsTyping } from '../kit/unsaved-texts.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan, PLAN_PLACE } from './generate-plan.ts';
 import { ImagesSection } from './images/index.tsx';
-import { useFollowedSet, useOfSet } from './images/oneclick/open-sets.ts';
-import { stageOf } from './images/oneclick/standing.ts';
+import { useFollowedSet, useOfSet, useOpenStep } from './images/oneclick/open-sets.ts';
+import { isAtWork } from './images/oneclick/standing.ts';
 import { useHasImageStep } from './images/suite-bar.tsx';
 import { openProductPlanDialog } from './intake/open-dialog.ts';
-import type { OpenProduct, ProductState } from './open-product/index.ts';
+import type { OpenProduct, ProductState, UnsavedInput } from './open-product/index.ts';
 import { useProduct, useProductsGuard } from './open-product/open-products.ts';
 import { OutcomeLine } from './outcome-line.tsx';
 import { type Editor, type Place, useEditor } from './plan-editor/editor.ts';
@@ -37,7 +36,6 @@ import { finishBasics } from './sections/basic/finish-basics.ts';
 import { BasicSection } from './sections/basic/index.tsx';
 import { showMissing } from './sections/basic/show-missing.ts';
 import { CheckSection } from './sections/check/index.tsx';
-import { closedReason } from './sections/closed-reason.ts';
 import { CopySection } from './sections/copy/index.tsx';
 import type { SectionProps } from './sections/section.ts';
 import { WorkLine } from './work-line.tsx';
@@ -131,11 +129,12 @@ function useNavigateFrom(product: OpenProduct, navigate: Navigate): Navigate {
 function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
   const { product, job, facts, state, navigate } = editor;
   const { attributes } = state.unsaved;
-  const sections = planSections(job, { attributes });
+  const sections = useSections(editor, { attributes });
   // While it takes over what is on the page, the button keeps its name.
   const [taken, keep] = useState<ReturnType<typeof nextSection>>();
   const isTyping = useIsTyping();
-  const isSecond = useHasImageStep();
+  const awaitsImages = useOpenStep(editor) !== undefined && section === 'plan-images';
+  const isSecond = useHasImageStep() || awaitsImages;
   const next = taken ?? nextSection(sections, section);
   // The seller has been through the sections of an adopted plan. Its listing comes next.
   const isDone = facts.isAdopted && planCompletion(job).canCreateTask && !unsavedTexts(state.unsaved);
@@ -197,19 +196,22 @@ async function isPageTaken(product: OpenProduct, section: PlanPage): Promise<boo
   );
 }
 
-/** What the seller reads elsewhere about main images that are made with one click. */
-const ONECLICK: Partial<Record<PlanStage, string>> = {
-  处理中: '正在制作一键主图',
-  需要处理: '一键主图等你确认',
-};
+/** How far the sections are, together with the main images that are made with one click. */
+function useSections(editor: Editor, unsaved: UnsavedInput): PlanSection[] {
+  const step = useOpenStep(editor);
+  const isMaking = useOfSet(editor.product, isAtWork);
+  return planSections(editor.job, unsaved).map(section => {
+    if (section.page !== 'plan-images') return section;
+    if (step) return { ...section, stage: '需要处理', step };
+    return isMaking ? { ...section, stage: '处理中' } : section;
+  });
+}
 
 /** How far the sections are, and what the seller does next or can rely on. */
 function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
   const { job, state, navigate, product } = editor;
-  const stageOfSet = useOfSet(product, stageOf);
-  // Nobody can use these images any more once the product is being published.
-  const oneclick = closedReason(state) ? undefined : stageOfSet;
-  const sections = planSections(job, state.unsaved);
+  const isMaking = useOfSet(product, isAtWork);
+  const sections = useSections(editor, state.unsaved);
   const open =
     sections.find(({ page, step }) => step && page === section) ?? sections.find(({ step }) => step);
   const missing = missingOn(job, sections, section);
@@ -217,7 +219,7 @@ function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
     <div className="plan-progress">
       {sections.map(({ page, label, stage }) => (
         <span key={page} aria-current={page === section ? 'step' : undefined}>
-          {label} <StatusTag status={(page === 'plan-images' && oneclick) || stage} />
+          {label} <StatusTag status={stage} />
         </span>
       ))}
       {/* The last section lists all of them. Without a plan, the main button brings most of what is missing. */}
@@ -236,7 +238,7 @@ function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
         </span>
       ) : (
         <small>
-          {(section === 'plan-basic' && oneclick && ONECLICK[oneclick]) || outlook(editor, sections, section)}
+          {section === 'plan-basic' && isMaking ? '正在制作一键主图' : outlook(editor, sections, section)}
         </small>
       )}
     </div>

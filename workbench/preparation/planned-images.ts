@@ -49,10 +49,12 @@ export function planImages(job: ProductJob, draft: ProductDraft, request: DraftR
  * back. Only designed images don't need each other.
  */
 function leaveOutMainImages(job: ProductJob, draft: ProductDraft): ImageDraft | undefined {
-  const { image_draft } = job.preparation.operation_plan ?? {};
-  if (image_draft?.image_system_version !== 2 || isFinished(image_draft)) return undefined;
+  const { image_draft: planned } = job.preparation.operation_plan ?? {};
+  if (planned?.image_system_version !== 2 || !planned.images.some(isMain)) return undefined;
+  if (acceptedImages(job.preparation, draft).length === 0) return undefined;
+  // Images that were handed over never change. Nobody has begun these, so the next order is for their new version.
+  const image_draft = isFinished(planned) ? planImages(job, draft, { operation: 'create' }) : planned;
   const removed = image_draft.images.filter(isMain);
-  if (removed.length === 0 || acceptedImages(job.preparation, draft).length === 0) return undefined;
   const images = image_draft.images.filter(image => !isMain(image));
   const patch = { images, deleted_images: [...image_draft.deleted_images, ...removed] };
   return planImages(job, draft, { operation: 'save', patch });

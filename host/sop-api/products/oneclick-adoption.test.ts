@@ -256,3 +256,21 @@ test('images that are ordered afterwards leave out the main ones, unless the sel
   );
   assert.equal(preparation.image_layers?.output.state, 'accepted');
 });
+
+test('main images that were ordered and not begun aren’t paid for once the listing has others', async t => {
+  const product = await finishSet((between, modules) => openProposal(t, {}, between, [], modules));
+  const { act, accept, route, id, root } = product;
+  addChannel(root, 'own');
+  await act('category_rules');
+  const start = async () => {
+    const wish = { operation: 'start', profile_id: 'own' };
+    const { image_request_id: request_id } = await act<{ image_request_id: string }>('image_workbench', wish);
+    return request_id;
+  };
+  await act('image_workbench', { operation: 'create', image_system_version: 2 });
+  await start();
+  await accept();
+  const claimed = { request_id: await start(), producer: channelProducer('own') };
+  const { input } = await route<ProductionRequest>('POST', `preparation-jobs/${id}/claim`, claimed);
+  assert.deepEqual(new Set(input.image_plan?.map(({ kind }) => kind)), new Set(['detail', 'sku']));
+});

@@ -6,9 +6,10 @@ import { readImageChannels } from '../../image-source.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { openProduct } from '../../open-product/open-products.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
+import { closedReason } from '../../sections/closed-reason.ts';
 import { createOpenSet, type OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
-import { hasTypedTexts } from './standing.ts';
+import { hasTypedTexts, openStep } from './standing.ts';
 
 /** What each part of the section gets. */
 export interface SetProps {
@@ -60,6 +61,12 @@ export function useOfSet<Word extends string | boolean | undefined>(
 ): Word {
   const { subscribe, state } = openSet(product);
   return useSyncExternalStore(subscribe, () => word(state()));
+}
+
+/** What waits for the seller there. Nobody can use these images any more once the product is being published. */
+export function useOpenStep({ product, state }: Editor): string | undefined {
+  const step = useOfSet(product, openStep);
+  return closedReason(state) ? undefined : step;
 }
 
 /** For the page of the product: it follows the set while something is made, whichever section is open. */

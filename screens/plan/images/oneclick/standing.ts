@@ -1,5 +1,4 @@
 import { isAccepted, type OneclickSet, type OneclickSlot } from '../../../../contract/oneclick-set.ts';
-import type { PlanStage } from '../../../../contract/product-plan.ts';
 import type { SetState, TypedCopy } from './set-state.ts';
 
 /** How far the one-click images of a product are. */
@@ -62,10 +61,15 @@ export function hasSettings(state: SetState): boolean {
   return !isAtWork(state) && !['confirming', 'accepted'].includes(standingOf(state));
 }
 
-/** What the images of the product are to the seller because of them. Undefined when they say nothing about that. */
-export function stageOf(state: SetState): PlanStage | undefined {
-  if (['none', 'accepted'].includes(standingOf(state))) return undefined;
-  return isAtWork(state) ? '处理中' : '需要处理';
+/** What waits for the seller there. Finished images that nobody uses would have been paid for in vain. */
+export function openStep(state: SetState): string | undefined {
+  if (isAtWork(state) || ['none', 'accepted'].includes(standingOf(state))) return undefined;
+  const unlisted = state.set ? countUnlisted(state.set) : 0;
+  return unlisted > 0 ? unlistedText(unlisted) : '一键主图等你确认';
+}
+
+export function unlistedText(images: number): string {
+  return `${images} 张一键主图做好了，还没有放进商品`;
 }
 
 /** Otherwise the set can only be looked at. */

@@ -5,6 +5,7 @@ import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { DraftForm } from '../../../../contract/drafts.ts';
 import type { ExecutionPolicy } from '../../../../contract/product-plan.ts';
+import { openSet } from '../../images/oneclick/open-sets.ts';
 import { openProduct, useProduct } from '../../open-product/open-products.ts';
 import { type Place, useEditor } from '../../plan-editor/editor.ts';
 import { StepButtons } from '../../plan-editor/step-buttons.tsx';
@@ -59,6 +60,9 @@ async function open(id: string, channels: object[], form: DraftForm = {}): Promi
   const answers: Record<string, () => unknown> = {
     'sop.image_profiles': () => channels,
     'sop.preparation_image_workbench': () => ({ ...view(), materials: [] }),
+    'sop.preparation_oneclick_status': () => ({
+      set: { set_id: 'one', copy_confirmed: true, slots: [{ state: 'completed', image_path: 'a.png' }] },
+    }),
     'stores.list': () => [STORE],
     'builder.list': () => [{ publication: { published_in, published_at: '2026-12-30' } }],
   };
@@ -111,4 +115,11 @@ test('with an image channel, a plan stands on made images until the seller choos
   await click('先用这 1 张照片');
   assert.deepEqual([sent[0]?.[0], sent[0]?.[1].execution_policy?.uses_photos], ['plan_policy_save', true]);
   assert.equal(chosen(), '先用这 1 张照片');
+});
+
+test('a paid main image that isn’t in the listing yet is named before the adoption', async () => {
+  await open('check-4', []);
+  await act(() => openSet(openProduct('check-4')).read());
+  const { textContent } = document.body;
+  assert.match(textContent ?? '', /1 处待处理.*1 张一键主图做好了，还没有放进商品去看图片/);
 });

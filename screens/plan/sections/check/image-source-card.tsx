@@ -12,6 +12,7 @@ import { areMadeHere, hasFinishedImages, imageProgress } from '../../image-progr
 import { type ImageSource, imageSource } from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
 import { lacksMethod } from '../../images/edited-draft.ts';
+import { openSet } from '../../images/oneclick/open-sets.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
 import { listedPhotos, photoStep, skusWithMainPhoto, skusWithoutPhoto } from '../../photos/product-photos.ts';
@@ -35,8 +36,14 @@ interface Option {
   isClosed?: boolean;
 }
 
+interface Props {
+  editor: Editor;
+  /** What waits for the seller among the main images that are made with one click. */
+  oneclick?: string;
+}
+
 /** Where the listing's images come from. A choice is saved at once. */
-export function ImageSourceCard({ editor }: { editor: Editor }) {
+export function ImageSourceCard({ editor, oneclick }: Props) {
   const { product, job, state, channels } = editor;
   const source = imageSource(job);
   const photos = useProductPhotos(product, job);
@@ -81,6 +88,10 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
     await chooseImageSource(editor, chosen);
     setNext(undefined);
   };
+  const showOneclick = () => {
+    openSet(product).open('oneclick');
+    return editor.navigate('plan-images');
+  };
   return (
     <Card
       title="商品图片"
@@ -103,6 +114,7 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
           </Radio>
         ))}
       </Radio.Group>
+      {oneclick && <OpenPoint text={oneclick} button="去看图片" open={showOneclick} />}
       {step && lacking.length > 0 && (
         <OpenPoint
           text={`${lacking.length} 个SKU缺照片`}

@@ -1,3 +1,4 @@
+import { useOpenStep } from '../../images/oneclick/open-sets.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { ImageSourceCard } from './image-source-card.tsx';
 import { ListingCard } from './listing-card.tsx';
@@ -5,10 +6,11 @@ import './check.css';
 
 /** The listing as it will be adopted. The main button above adopts it. */
 export function CheckSection({ editor }: { editor: Editor }) {
+  const oneclick = useOpenStep(editor);
   return (
     <>
-      <ListingCard editor={editor} />
-      {editor.facts.plan && <ImageSourceCard editor={editor} />}
+      <ListingCard editor={editor} oneclick={oneclick} />
+      {editor.facts.plan && <ImageSourceCard editor={editor} oneclick={oneclick} />}
     </>
   );
 }

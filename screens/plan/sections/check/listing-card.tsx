@@ -18,7 +18,7 @@ import { AdoptedVersion } from './adopted-version.tsx';
 import { ListedSkus } from './sku-list.tsx';
 
 /** What buyers will read, with what is missing or forbidden in it. */
-export function ListingCard({ editor }: { editor: Editor }) {
+export function ListingCard({ editor, oneclick }: { editor: Editor; oneclick?: string }) {
   const { job, facts, navigate } = editor;
   const hits = facts.isAdopted ? [] : facts.hits;
   // The plan brings the words and the category.
@@ -30,6 +30,7 @@ export function ListingCard({ editor }: { editor: Editor }) {
   const open =
     Object.keys(steps).length +
     Number(photoStep(job) !== undefined) +
+    Number(oneclick !== undefined) +
     facts.openHits.length * Number(!facts.isAdopted) +
     unpriced +
     soldOut +
