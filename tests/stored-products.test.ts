@@ -175,7 +175,7 @@ test('the adopted product is published once, on the day that the seller chooses'
   await page.locator('.nav-menu button[data-page=builder]').click();
   await fill('#builder-date', localDay(new Date()));
   await page.keyboard.press('Enter');
-  await (await button('创建并开始上架').waitHandle()).press('Enter');
+  for (const step of ['继续上架', '确认发布']) await (await button(step).waitHandle()).press('Enter');
   await says('全部店铺已发布');
   const { runtime } = await send('GET', `listing-jobs/${id}`);
   assert.deepEqual(
