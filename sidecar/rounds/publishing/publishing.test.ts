@@ -352,6 +352,7 @@ test('a mark of the product is about its links until one is tried again, and its
   const { publication } = await invoke('builder.get', { id: draft_id });
   assert.deepEqual(publication, {
     ...{ phase: 'waiting', published_in: ['ST02'], published_at: MORNING },
+    unclear_in: [],
     failed_in: [],
   });
 });
