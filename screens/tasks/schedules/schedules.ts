@@ -8,7 +8,7 @@ import { tellFailure } from '../../kit/tell-failure.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { missingTasks } from '../allowed-actions.ts';
 import type { TaskBoard } from '../board/index.ts';
-import { twinsOfSelection } from '../start/index.ts';
+import { openAfterTwins } from '../start/index.ts';
 import { approveDuplicates } from '../start/questions.ts';
 
 const FINAL: readonly ScheduleState[] = ['已执行', '失败', '已错过', '已取消', '已停止'];
@@ -28,11 +28,7 @@ export async function openScheduleDialog(board: TaskBoard): Promise<void> {
   } else if (board.state().taskDate < localDay(new Date())) {
     void message.warning('这一天已经过去，请用“启动”直接上架');
   } else {
-    try {
-      board.change({ scheduleTwins: await twinsOfSelection(board.state()), scheduleDialogOpen: true });
-    } catch (failure) {
-      tellFailure(failure);
-    }
+    await openAfterTwins(board, scheduleTwins => board.change({ scheduleTwins, scheduleDialogOpen: true }));
   }
 }
 

@@ -337,6 +337,13 @@ test('the start dialog says when a store has the product already, as another lis
   ];
   await board.openStartDialog();
   assert.equal(board.state().pendingStart?.twins?.title, 'ST01 已经有这个商品');
+
+  // What was found out about one selection says nothing about another.
+  board.change({ pendingStart: null });
+  const opening = board.openStartDialog();
+  board.change({ selectedRecordIds: [] });
+  await opening;
+  assert.equal(board.state().pendingStart, null);
   close();
 });
 

@@ -5,6 +5,7 @@ import type { RunReply, ValidationReply } from '../../../contract/tasks.ts';
 import type { Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { questionAboutTwins } from '../../kit/listed-already.ts';
+import { same } from '../../kit/merge-changes.ts';
 import {
   archiveTaskHandoff,
   consumeTaskHandoff,
@@ -238,15 +239,11 @@ export function createStarts(board: StartBoard): Starts {
       const missing = missingTasks(state());
       if (missing) return void message.warning(missing);
       if (taskDate > localDay(new Date())) return void message.warning('还没到发布日期，请使用“定时启动”');
-      const selected = selectedStart(state());
-      try {
-        const twins = await twinsOfSelection(state());
+      await openAfterTwins(board, twins => {
         if (!shown() || state().startInFlight) return;
         current = null;
-        change({ startError: '', pendingStart: { ...selected, twins } });
-      } catch (failure) {
-        tellFailure(failure);
-      }
+        change({ startError: '', pendingStart: { ...selectedStart(state()), twins } });
+      });
     },
     async startTasks() {
       const { pendingStart, startInFlight } = state();
@@ -267,15 +264,27 @@ export function selectedStart({ startTaskKeys, taskRows, taskDate }: BoardState)
   };
 }
 
-/** Asks about the selected products that their target stores have already, as other listings. */
-export function twinsOfSelection({ startTaskKeys, taskRows }: BoardState): Promise<Question | undefined> {
+/**
+ * Opens a dialog about the selected tasks, with what to say about products that their stores have already as other listings. It
+ * stays closed when the seller has selected others meanwhile.
+ */
+export async function openAfterTwins(
+  { state }: Pick<TaskBoard, 'state'>,
+  open: (twins: Question | undefined) => void,
+): Promise<void> {
+  const { startTaskKeys, taskRows } = state();
   const tasks = taskRows?.filter(({ task_key }) => startTaskKeys.includes(task_key)) ?? [];
   const products = groupByProduct(tasks).map(({ 商品编码, 商品标题, items }) => ({
     code: 商品编码,
     title: 商品标题 ?? '',
     stores: items.map(storeShortLabel),
   }));
-  return questionAboutTwins(products);
+  try {
+    const twins = await questionAboutTwins(products);
+    if (same(state().startTaskKeys, startTaskKeys)) open(twins);
+  } catch (failure) {
+    tellFailure(failure);
+  }
 }
 
 /** The start whose end the seller was told last. */
