@@ -7,8 +7,8 @@ import { READ_LIMIT } from '../kit/time-limit.ts';
 
 /** Holds the id of the draft that a product plan sent here for review. */
 export const REVIEWED_DRAFT = 'sop.review.builder';
-/** Holds the id of the product with that plan. */
-export const REVIEWED_PLAN = 'sop.review.plan';
+/** Holds the id of the product with that plan. Under `sop.review.plan`, earlier versions have stored something else. */
+export const REVIEWED_PLAN = 'sop.review.product';
 
 export const TO_PLANNED_LISTING = '继续上架';
 
