@@ -140,6 +140,7 @@ export function BatchTools({
 function BatchValues(props: Omit<Props, 'isOpen' | 'act' | 'copyProps' | 'textsFirst'>) {
   const { item, form, editable, ownPrices, selected, change, apply } = props;
   const { skus = [] } = form;
+  const ticked = skus.filter(({ id }) => selected.includes(id));
   const { keep, undo } = useBatchUndo(skus, change);
   return (
     <div className="sku-tools">
@@ -149,7 +150,7 @@ function BatchValues(props: Omit<Props, 'isOpen' | 'act' | 'copyProps' | 'textsF
           skus={skus.length}
           editable={editable}
           setPrices={price => {
-            keep('price', price);
+            keep('price', price, skus);
             apply(eachSku((sku): DraftSku => ({ ...sku, price })));
           }}
         />
@@ -163,7 +164,7 @@ function BatchValues(props: Omit<Props, 'isOpen' | 'act' | 'copyProps' | 'textsF
         selected={selected}
         editable={editable}
         setImages={image => {
-          keep('image', image);
+          keep('image', image, ticked);
           change(withValues(selected, { image }));
         }}
       />

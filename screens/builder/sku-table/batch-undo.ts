@@ -16,8 +16,9 @@ export function useBatchUndo(skus: DraftSku[], change: ChangeForm) {
   const [done, setDone] = useState<Batch[]>([]);
   const last = done.find(batch => skus.some(sku => restored(sku, batch) !== sku));
   return {
-    keep(field: BatchField, value: DraftSku[BatchField]): void {
-      const before = new Map(skus.map(sku => [sku.id, sku]));
+    /** To be called before these SKUs get the value. */
+    keep(field: BatchField, value: DraftSku[BatchField], changed: DraftSku[]): void {
+      const before = new Map(changed.map(sku => [sku.id, sku]));
       setDone([{ field, value, before }, ...done.filter(batch => batch.field !== field)]);
     },
     undo:

@@ -205,6 +205,8 @@ test('undoing a price or an image for many SKUs keeps later edits', async () => 
   );
   await press('应用到勾选');
   assert.deepEqual(values('image'), ['b', 'b', 'a']);
+  // The seller gives the last one the same image.
+  await act(async () => change(({ skus = [] }) => ({ skus: skus.with(2, sku('3', '绿', { image: 'b' })) })));
   await type('价格-1', '70');
   await leave();
   await type('批量价格', '80');
@@ -213,9 +215,9 @@ test('undoing a price or an image for many SKUs keeps later edits', async () => 
   await leave();
   await press('撤销');
   assert.deepEqual(values('price'), [70, 90, 59.9]);
-  assert.deepEqual(values('image'), ['b', 'b', 'a']);
+  assert.deepEqual(values('image'), ['b', 'b', 'b']);
   await press('撤销');
-  assert.deepEqual(values('image'), ['a', '', 'a']);
+  assert.deepEqual(values('image'), ['a', '', 'b']);
   assert.deepEqual(values('price'), [70, 90, 59.9]);
 });
 
