@@ -87,7 +87,6 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
     if (requireAdopted && check.requires_confirmation && check.errors.length === 0) return { declined: true };
     if (!check.ok || check.requires_confirmation || !editor.isPageOpen()) return check;
     const questions = state === 'editing' ? await openQuestions(open) : [];
-    // The next question has the focus only once this one has closed.
     for (const question of questions)
       if (!(await ask({ ...question, leadsAway: true }))) return { declined: true };
     if (questions.length > 0) {

@@ -64,5 +64,6 @@ export function approveWarnings(warnings: string[]): Question {
     content: `${warnings.join('\n')}\n\n请核对上述重复编码或低于${LOW_PRICE}元的价格。确认仅放行本次列出的预警，零价、负价及其他参数校验保持不变。`,
     okText: '确认预警并继续',
     cancelText: '不通过，返回修改',
+    leadsAway: true,
   };
 }

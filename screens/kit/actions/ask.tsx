@@ -13,8 +13,8 @@ export interface Question {
   cancelText: string;
   danger?: boolean;
   /**
-   * The answer leads to another part of the page, or back to the button. It counts once the dialog has closed: until then, the
-   * dialog holds the focus.
+   * The answer leads to another part of the page, to the next question, or back to the button. It counts once the dialog has
+   * closed: until then, the dialog holds the focus.
    */
   leadsAway?: boolean;
 }
