@@ -53,6 +53,13 @@ export function isOpenOrder({ state }: Pick<ProductionRequest, 'state'>): boolea
   return state === 'pending' || state === 'claimed';
 }
 
+/** Whether somebody makes or has made images for a product. From then on, its main images stay in their plan. */
+export function hasBegunImages({ requests = {} }: Pick<PreparationRecord, 'requests'>): boolean {
+  return Object.values(requests).some(
+    ({ module, state }) => module === 'images' && (state === 'claimed' || state === 'completed'),
+  );
+}
+
 /** What a product is told of finished images. With any other text, “manual_review” means that some have failed their check. */
 export const IMAGES_FINISHED = '图片已做好，待验收';
 

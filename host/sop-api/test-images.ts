@@ -35,7 +35,9 @@ const FACTS = Object.entries({ 商品名称: '折叠收纳箱', 用途: '收纳�
 
 encryptWithoutPowerShell();
 
-interface Surroundings extends Partial<SellerDialogs>, Pick<ConnectorOptions, 'simulated'> {
+interface Surroundings
+  extends Partial<SellerDialogs & Pick<ConnectorOptions, 'hasOtherMainImages'>>,
+    Pick<ConnectorOptions, 'simulated'> {
   route: ConnectorOptions['service']['route'];
   invoke(type: CommandType, payload: Payload): Promise<unknown>;
   draw?: ConnectorOptions['draw'];
@@ -110,8 +112,8 @@ export async function openMaking(
   await channels.storeKey(CHANNEL, 'key');
   const questions: Question[] = [];
   const draw = drawingPages(t);
-  /** How they answer questions, and the file that they choose. */
-  const seller = { answer: async (): Promise<number> => 1, file: null as string | null };
+  /** How they answer questions, the file that they choose, and whether they have made main images with one click. */
+  const seller = { answer: async (): Promise<number> => 1, file: null as string | null, hasOneclick: false };
   const open = (simulated = false) =>
     openConnector(root, {
       simulated,
@@ -123,6 +125,7 @@ export async function openMaking(
       },
       chooseFiles: async () => (seller.file ? [seller.file] : null),
       chooseSaveTarget: async () => seller.file,
+      hasOtherMainImages: async () => seller.hasOneclick,
       draw,
     });
 

@@ -17,7 +17,7 @@ import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPart, isPassthroug
 interface Known {
   simulated?: boolean;
   modelPrice: string;
-  /** There are main images already that the seller can put into the listing. */
+  /** There are main images already that can take the place of the planned ones in the listing. */
   hasOthers: boolean;
 }
 

@@ -55,6 +55,20 @@ test('a simulation asks for the work, but never for money', async t => {
   assert.doesNotMatch(`${detail} ${buttons}`, /付费|扣费|费用/);
 });
 
+test('the seller is reminded of one-click main images only as long as these can take the place of planned ones', async t => {
+  const { images, questions, seller, open, wish, finish } = await openOrderedImages(t);
+  seller.hasOneclick = true;
+  const suites = open();
+  images.next('images', { status: 400 });
+  const stopped = await finish(suites, await suites.plan(wish));
+  assert.notEqual(stopped.state, 'ready');
+  await finish(suites, stopped);
+  assert.deepEqual(
+    questions.map(({ detail }) => /有一键主图做好了/.test(detail ?? '')),
+    [true, false],
+  );
+});
+
 test('what changes before the seller has agreed stops a plan, and costs nothing', async t => {
   const { images, questions, seller, open, wish, act, read, root, channels } = await openOrderedImages(t);
   let suites = open();

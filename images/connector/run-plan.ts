@@ -3,7 +3,7 @@ import { isDrawnHere, isPaidFor, retriesLeft } from '../../contract/image-costs.
 import { LONGEST_REASON, type RejectedSlot } from '../../contract/image-decisions.ts';
 import type { JobView } from '../../contract/listing-jobs.ts';
 import { modelPriceNow } from '../../contract/model-price.ts';
-import type { ProductionRequest } from '../../contract/orders.ts';
+import { hasBegunImages, type ProductionRequest } from '../../contract/orders.ts';
 import { withParts } from '../../contract/painted-parts.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
@@ -83,7 +83,7 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   const question = approvalQuestion(priced, others, order?.request.input.name ?? '', {
     ...connector,
     modelPrice: await modelPriceNow(connector.invoke),
-    hasOthers: await connector.hasOtherMainImages(plan.job_id),
+    hasOthers: await hasOthers(plan, order?.job, connector),
   });
   if (!isFree && (await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
@@ -96,6 +96,17 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
     pause_requested: undefined,
   }));
   return { plan: started, begins: true };
+}
+
+/** Whether the plan could do without its main images, once the listing gets those that were made with one click. */
+async function hasOthers(
+  { job_id, image_system_version }: ConnectorPlan,
+  job: JobView | undefined,
+  connector: Connector,
+): Promise<boolean> {
+  // Only designed images don't need each other.
+  if (image_system_version !== 2 || hasBegunImages(job?.preparation ?? {})) return false;
+  return connector.hasOtherMainImages(job_id);
 }
 
 /** Fails when a plan can't go on as it is now. Returns the images that the seller wants made again. */

@@ -50,6 +50,8 @@ test('a question about a part of a plan is not an instruction', () => {
     ['图片不要重做，标题重写', 'title'],
     ['修改本款标题为：多规格收纳盒家用带盖', 'title'],
     ['帮我新做一个商品方案', 'full'],
+    ['新建商品方案，标题：陶瓷猫碗，材质：陶瓷', 'full'],
+    ['把刚生成的商品方案标题改为：陶瓷猫碗', 'title'],
     ['本款标题改过吗？', null],
     ['本款标题为什么这么长', null],
     ['怎么修改SKU文案', null],

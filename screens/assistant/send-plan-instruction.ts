@@ -43,7 +43,9 @@ const QUESTION = /(?<![好行以])[吗么呢]\s*$|怎么|怎样|如何|什么|�
 
 /** “标题为：…” gives the title itself. “标题改成短一点的” only says what it should be like, unless that is in quotation marks. */
 const NEW_TITLE = /标题[，,\s]*(?:[改换写设]?[为成]\s*[:：]?|[:：])\s*(.+?)[\s。！!]*$/s;
-const DESCRIPTION = /要|更|一[点些]|[点些长短的]$|像|样|风格|突出|吸引/;
+const DESCRIPTION = /要|更|一[点些]|[点些长短的字]$|字以?内|像|样|风格|突出|吸引/;
+/** “新建商品方案，标题：…” tells about a new product. */
+const NEW_PLAN = /[做建写成入](?!的)[^的里]{0,6}方案(?![的里]|标题).*标题/s;
 
 /** Where the seller sees the part of a plan that an instruction is about. */
 export function planPageOf(scope: PlanScope): PlanPage {
@@ -60,6 +62,7 @@ export function planScopeOf(text: string, products: readonly JobView[]): PlanSco
 
 /** The title that the seller gives word for word. Empty when they leave the words to the program. */
 function givenTitle(text: string): string {
+  if (NEW_PLAN.test(text)) return '';
   const [, title = ''] = NEW_TITLE.exec(text) ?? [];
   const [, quoted] = /^[“"‘「]([^”"’」]+)/.exec(title) ?? [];
   // Whoever only says what it should be like needs fewer words.

@@ -117,6 +117,12 @@ test('the seller learns which row to mend, and how', async t => {
     [{ SKU: [sku(4, 0)] }, 'SKU 第4行', 'error', /售价“0”有误/],
     [{ SKU: [sku(4, '=H4*2')] }, 'SKU 第4行', 'error', /售价里的公式没有结果/],
     [{ SKU: [sku(4, 9.999)] }, 'SKU 第4行', 'error', /最多两位小数/],
+    [
+      { SKU: [sku(4, '13元/个'), sku(4, '13元/个').with(2, '3个')] },
+      'SKU 第5行',
+      'error',
+      /售价“13元\/个”是单个的，请填写一份（3个）/,
+    ],
     [{ SKU: [sku(5, 1.5)] }, 'SKU 第4行', 'error', /库存“1.5”有误/],
     [{ SKU: [sku(2, 0)] }, 'SKU 第4行', 'error', /装数“0”有误/],
     [{ SKU: [sku(3, '有')] }, 'SKU 第4行', 'error', /盖型“有”有误/],

@@ -38,6 +38,8 @@ const NUMBERS = {
   pricing_factor: { isValid: value => value > 0, demand: '请填写大于0的数字' },
 } satisfies Partial<Record<keyof typeof SKU_COLUMNS, NumberColumn>>;
 
+/** “13元/个” */
+const OF_ONE_PIECE = /[/／]\s*[^\s份套]$/;
 const NO_SPECIFICATION = '还没有规格，上架前请补上';
 
 export function readTemplate(sheets: Sheet[]): Omit<ProductTemplate, 'source'> {
@@ -117,6 +119,13 @@ function readSku({ number, texts, unusable }: TemplateRow<'SKU'>, issues: Templa
   const { unit, lid, code, note } = texts;
   const [image_name = ''] = fileNames(texts.image_name);
   const quantity = numberIn('quantity');
+  /** For all pieces that are sold together. */
+  const amountIn = (column: 'price' | 'cost'): number | null => {
+    const text = texts[column];
+    if (!OF_ONE_PIECE.test(text) || Number(quantity) <= 1) return numberIn(column);
+    report('error', `${SKU_COLUMNS[column].header}“${text}”是单个的，请填写一份（${texts.quantity}）的金额`);
+    return null;
+  };
   if (lid && !SKU_COLUMNS.lid.choices.includes(lid)) report('error', `盖型“${lid}”有误，请从列表选择`);
   return {
     row: number,
@@ -125,10 +134,10 @@ function readSku({ number, texts, unusable }: TemplateRow<'SKU'>, issues: Templa
     specification: texts.specification.replace(/\s+/g, ' '),
     quantity,
     quantity_unit: quantity === null ? '' : texts.quantity.replace(/^.*\p{Nd}|装$/gsu, '').trim(),
-    price: numberIn('price'),
+    price: amountIn('price'),
     stock,
     stock_source: texts.stock ? '商品资料模板' : `模板未填写，默认${USUAL_STOCK}`,
-    cost: numberIn('cost'),
+    cost: amountIn('cost'),
     shipping_fee: numberIn('shipping_fee'),
     pricing_factor: String(numberIn('pricing_factor') ?? ''),
   };

@@ -1,6 +1,7 @@
 import type { ImageDraft } from '../../contract/image-plans.ts';
 import type { ImageSlot } from '../../contract/image-suite.ts';
 import { acceptedImages } from '../../contract/oneclick-adoption.ts';
+import { hasBegunImages } from '../../contract/orders.ts';
 import { productCode } from '../../contract/product-codes.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
@@ -66,8 +67,7 @@ function leaveOutMainImages(job: ProductJob, draft: ProductDraft): ImageDraft | 
  */
 export function followAcceptedImages(job: ProductJob, draft: ProductDraft): void {
   const { preparation } = job;
-  const orders = Object.values(preparation.requests).filter(({ module }) => module === 'images');
-  if (orders.some(({ state }) => state === 'claimed' || state === 'completed')) return;
+  if (hasBegunImages(preparation)) return;
   unlessRefused(() => {
     if (leaveOutMainImages(job, draft)) countFollowing(preparation);
   });

@@ -7,6 +7,8 @@ import { typeInto } from '../../../kit/test-typing.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { OneClickImages } from './index.tsx';
+import type { SetState } from './set-state.ts';
+import { openStep } from './standing.ts';
 
 Element.prototype.scrollIntoView = () => {};
 
@@ -164,6 +166,16 @@ test('images that the seller has taken out of the listing don’t count as being
   await act(async () => root.render(sectionWith(accepted, {}, { preparation, assets })));
   assert.match(document.getElementById('root')?.textContent ?? '', /2 张已放进商品 · 商品里还有 1 张 · 共花/);
   await act(async () => root.unmount());
+});
+
+test('a set that the seller has cancelled waits for them only as long as it has images', () => {
+  const stepOf = (set: OneclickSet) => openStep({ set } as SetState);
+  const unmade = { ...SET, slots: [slot()] };
+  assert.deepEqual([unmade, { ...unmade, cancelled: true }, { ...SET, cancelled: true }].map(stepOf), [
+    '一键主图等你确认',
+    undefined,
+    '2 张一键主图做好了，还没有放进商品',
+  ]);
 });
 
 test('the seller reads which main images stay behind the new ones', async () => {

@@ -63,9 +63,13 @@ export function hasSettings(state: SetState): boolean {
 
 /** What waits for the seller there. Finished images that nobody uses would have been paid for in vain. */
 export function openStep(state: SetState): string | undefined {
-  if (isAtWork(state) || ['none', 'accepted'].includes(standingOf(state))) return undefined;
-  const unlisted = state.set ? countUnlisted(state.set) : 0;
-  return unlisted > 0 ? unlistedText(unlisted) : '一键主图等你确认';
+  const { set } = state;
+  const standing = standingOf(state);
+  if (isAtWork(state) || ['none', 'accepted'].includes(standing)) return undefined;
+  const unlisted = set ? countUnlisted(set) : 0;
+  if (unlisted > 0) return unlistedText(unlisted);
+  const isGivenUp = set?.cancelled && standing !== 'confirming';
+  return isGivenUp ? undefined : '一键主图等你确认';
 }
 
 export function unlistedText(images: number): string {

@@ -162,6 +162,15 @@ test('who corrects the text of a SKU changes what buyers read, unless that is an
   assert.equal(listed(), '加大号【送挂钩】');
 });
 
+test('the text of a SKU stays that of the source table from which its price comes', async () => {
+  const product = await open([]);
+  stored.preparation = { ...stored.preparation, matrix: {}, pricing: { mode: 'source_plus' } } as never;
+  await product.read();
+  enterValue(product, 's1', 'source_specification', '加大号');
+  const { value1, source_specification } = product.state().job?.form.skus?.[0] ?? {};
+  assert.deepEqual([value1, source_specification], ['大号', '加大号']);
+});
+
 test('pieces can only be counted in a photo of the product', async () => {
   for (const photo of [
     { ...PHOTO, dimensions: undefined },

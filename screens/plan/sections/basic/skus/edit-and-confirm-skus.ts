@@ -9,6 +9,7 @@ import {
 } from '../../../../../contract/photo-recognition.ts';
 import type { ProductData } from '../../../../../contract/preparation.ts';
 import { photoId } from '../../../../../contract/product-photos.ts';
+import { hasOwnPrices } from '../../../../../contract/sku-matrix.ts';
 import type { StatedPhoto } from '../../../../../contract/source-images.ts';
 import { eachSku } from '../../../../builder/draft-editor/index.ts';
 import { SAVE_LIMIT } from '../../../../kit/time-limit.ts';
@@ -38,9 +39,7 @@ export function enterValue(product: OpenProduct, key: string, field: IntakeValue
   if (isCounted && value && !isCountable(photo)) throw new Error(NO_PHOTO);
 
   if (sku && !isCounted) {
-    // Where buyers read the same text, it is that one which the seller corrects.
-    const isListed =
-      field === 'source_specification' && value && ['', line.values[field]].includes(sku.value1);
+    const isListed = field === 'source_specification' && value && isListedText(product, line);
     const changes = { [field]: value, ...(isListed && { value1: typedSpecValue(String(value)) }) };
     product.editForm(eachSku((row): DraftSku => (row.id === sku.id ? { ...row, ...changes } : row)));
   }
@@ -50,6 +49,16 @@ export function enterValue(product: OpenProduct, key: string, field: IntakeValue
   const entered: SourcedValue = { value, source: 'manual', pending: false };
   editCandidates(product, lines, line => (changed.includes(line) ? { [field]: entered } : {}));
   if (isCounted) void describePhotos(product, line => changed.some(({ key }) => key === line.key));
+}
+
+/**
+ * Where buyers read the same text, it is that one which the seller corrects. Prices of a source table hold only for the texts
+ * that it has.
+ */
+function isListedText(product: OpenProduct, { sku, values }: SkuLine): boolean {
+  if (!sku?.value1) return true;
+  const { preparation } = product.state().job ?? {};
+  return sku.value1 === values.source_specification && preparation !== undefined && hasOwnPrices(preparation);
 }
 
 /**
