@@ -9,7 +9,7 @@ import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { CREATE_TASK, type DraftEditor, JOIN_LIST, KEEP_AS_TASK, PUBLISH } from './draft-editor/index.ts';
 import { listingImages } from './image-tool/index.ts';
 import { questionAboutLoss } from './loss-question.ts';
-import { openPlannedListing, plannedProduct } from './planned-listing.ts';
+import { openPlannedListing } from './planned-listing.ts';
 import { arePricesApplied } from './unapplied-price.ts';
 
 /** The steps from a filled-in draft to its running publish tasks. Failures are shown on the page and never thrown. */
@@ -77,11 +77,8 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
   async function commit(open: Draft, shown: Draft): Promise<Stopped | undefined> {
     const { id, state } = open;
     // Only the page of a plan asks about paid images, and shows the prices of each store.
-    const product = requireAdopted || state !== 'editing' ? undefined : await plannedProduct(id);
-    if (product) {
-      await openPlannedListing(navigate, product);
+    if (!requireAdopted && state === 'editing' && (await openPlannedListing(navigate, id)))
       return { declined: true };
-    }
     if (!same([open.form, open.assets], [shown.form, shown.assets])) throw new Error(CHANGED);
     const check = await editor.checkWithApproval({ ofEveryWarning: requireAdopted !== undefined });
     if (requireAdopted && check.requires_confirmation && check.errors.length === 0) return { declined: true };

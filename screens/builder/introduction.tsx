@@ -32,7 +32,11 @@ export function Introduction({ draft, opening, busy, editor, navigate }: Props) 
               uiRole="functional"
               icon={null}
               disabled={busy}
-              onClick={() => void editor.runBuilderAction(() => openPlannedListing(navigate))}
+              onClick={() =>
+                void editor.runBuilderAction(
+                  async ({ id }) => (await openPlannedListing(navigate, id)) || navigate('plan-check'),
+                )
+              }
             >
               {TO_PLANNED_LISTING}
             </ActionButton>

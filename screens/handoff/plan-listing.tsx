@@ -5,7 +5,7 @@ import type { EditorState } from '../builder/draft-editor/index.ts';
 import { Failures } from '../builder/failures.tsx';
 import { focusBuilderField } from '../builder/focus-field.ts';
 import { LostEditsNotice } from '../builder/lost-edits-notice.tsx';
-import { REVIEWED_DRAFT, REVIEWED_PLAN } from '../builder/planned-listing.ts';
+import { REVIEWED_DRAFT } from '../builder/planned-listing.ts';
 import { useDraftEditor } from '../builder/use-draft-editor.ts';
 import { ask, ClosedReasonContext } from '../kit/actions/index.ts';
 import { type LeaveGuardSlot, type Navigate, type PlanHandoff, useLeaveGuard } from '../kit/navigate.ts';
@@ -68,7 +68,6 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
   useEffect(() => {
     writeStored(SELECTED_PLAN, product.id);
     writeStored(REVIEWED_DRAFT, isOpen ? (job.builder_id ?? null) : null);
-    writeStored(REVIEWED_PLAN, isOpen ? product.id : null);
   }, [product, job.builder_id, isOpen]);
 
   // Draft and product are read apart from each other. Whichever is older is read again.

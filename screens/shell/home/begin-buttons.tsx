@@ -13,10 +13,10 @@ export function BeginButtons({ navigate }: { navigate: Navigate }) {
   const page = readStored(LAST_WORK);
   const to = isPlanPage(page) ? page : 'builder';
   const last = readStored(to === 'builder' ? SELECTED_DRAFT : SELECTED_PLAN);
-  const isPlanned = to === 'builder' && last === readStored(REVIEWED_DRAFT);
-  const goBack = () =>
+  const planned = to === 'builder' && last === readStored(REVIEWED_DRAFT) && last;
+  const goBack = async () =>
     // The page of the draft says why its plan can't be read.
-    isPlanned ? openPlannedListing(navigate).catch(() => navigate(to)) : navigate(to);
+    (planned && (await openPlannedListing(navigate, planned).catch(() => false))) || navigate(to);
   return (
     <>
       {page !== null && last !== null && (
