@@ -85,6 +85,7 @@ test('a task stands as its execution, its marks and the task table say, in this 
     ['success', task('a', { status: '已发布' }), live({ state: '已计划' })],
     ['planned', task('a'), live({ state: '已计划' })],
     ['uncertain', task('a'), UNCLEAR],
+    ['uncertain', task('a'), { ...FAILED, stage: '已提交上架' }],
     ['cancelled', task('a'), CANCELLED],
     ['uncertain', task('a', { status: '发布待确认' })],
     ['failed', task('a', { status: '发布失败' })],

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { config } from '../images/oneclick/config.ts';
 import { openResponder } from '../images/providers/image-provider-test-request/index.ts';
-import { openDisplay } from './display.ts';
+import { findDisplay } from './display.ts';
 import { prepareImageSimulation } from './image-simulation/index.ts';
 import { buildScreens } from './screens.ts';
 
@@ -15,7 +15,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   });
 }
 
-const virtual = await openDisplay();
+const virtual = await findDisplay();
 buildScreens();
 if (virtual) {
   console.log(`No display here: the window opens on a virtual one, DISPLAY=${process.env.DISPLAY}`);

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { openDisplay } from './display.ts';
 import { buildScreens } from './screens.ts';
@@ -9,17 +9,35 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 /** Parts of file names. With them, only tests with such a name run, and types and style aren't checked. */
 const wanted = process.argv.slice(2);
 
+/** Only a test that can't end takes a run so long. */
+const LONGEST_RUN_MINUTES = 40;
+
+/** The tools that are at work. */
+const atWork = new Map<ChildProcess, string>();
+
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
 
 /** Runs one of the project's tools and returns whether it has succeeded. */
 async function run(name: string, parameters: string[]): Promise<boolean> {
   const began = performance.now();
   const child = spawn(process.execPath, parameters, { cwd: root, stdio: 'inherit' });
+  atWork.set(child, name);
   process.once('exit', () => child.kill());
   const passed = await new Promise<boolean>(resolve => child.on('exit', code => resolve(code === 0)));
+  atWork.delete(child);
   const seconds = ((performance.now() - began) / 1000).toFixed(1);
   console.log(`${passed ? 'ok    ' : 'FAILED'} ${name} (${seconds} s)`);
   return passed;
+}
+
+/** Ends the run. Node's test runner says which files it was in. */
+function endRun(): void {
+  const names = [...atWork.values()].join(', ');
+  console.log(`FAILED ${names}: ended, because the run has taken ${LONGEST_RUN_MINUTES} minutes`);
+  for (const child of atWork.keys()) {
+    child.once('exit', () => process.exit(1));
+    child.kill('SIGINT');
+  }
 }
 
 function check(): Promise<boolean[]> {
@@ -35,7 +53,7 @@ function check(): Promise<boolean[]> {
 async function runTests(name: string, files: string[], ...options: string[]): Promise<boolean[]> {
   return files.length === 0
     ? []
-    : [await run(name, [...options, '--test', '--test-timeout=120000', ...files])];
+    : [await run(name, [...options, '--test', '--test-force-exit', '--test-timeout=120000', ...files])];
 }
 
 const { modules, browsers, screens, windows } = findTests(wanted);
@@ -43,6 +61,7 @@ if (modules.length + browsers.length + screens.length + windows.length === 0) {
   throw new Error(`No test has a name with ${wanted.join(' or ')}`);
 }
 
+setTimeout(endRun, LONGEST_RUN_MINUTES * 60_000).unref();
 await openDisplay();
 buildScreens();
 const passed = [

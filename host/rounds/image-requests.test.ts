@@ -15,7 +15,7 @@ import { ProviderError } from '../../images/providers/provider-error.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
-import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
+import { blockFile, encryptWithoutPowerShell } from '../../platform/test-system.ts';
 import { create as createFaults } from '../../workbench/sources/multi-link-recovery-faults.ts';
 import { createRoundImages } from './image-requests.ts';
 
@@ -129,7 +129,7 @@ test('the sidecar hears that a request leaves, that it is answered, and where th
   );
 });
 
-test('after a failure, the sidecar hears what that means for the seller’s money', async () => {
+test('after a failure, the sidecar hears what that means for the seller’s money', async t => {
   const { state, played, requests, newRequest, resultOf } = await setup();
   const fail = (error: Error) => async () => {
     throw error;
@@ -192,6 +192,10 @@ test('after a failure, the sidecar hears what that means for the seller’s mone
   const unreadable = newRequest();
   writeFileSync(join(state, `image-connector/requests/${unreadable.request_id}.dpapi`), 'damaged');
   assert.partialDeepStrictEqual(await resultOf(unreadable), { state: 'unknown' });
+  // A virus scanner holds the record, so nobody can tell whether the image is paid.
+  const blocked = newRequest();
+  blockFile(t, `${blocked.request_id}.dpapi`, () => true);
+  assert.partialDeepStrictEqual(await resultOf(blocked), { state: 'unknown', not_found: false });
 });
 
 test('when the key is refused, the images after it are not sent for a moment', async t => {

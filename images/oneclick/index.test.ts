@@ -103,6 +103,8 @@ test('ten images are planned, made, repaired, made again and changed, and the se
   set = await run();
   assert.match(set.slots[0]?.active_version_id ?? '', /-1-pro$/);
   assert.match(set.slots[0]?.review_warning ?? '', /仍有问题/);
+  const { cost_cny } = entries().find(({ stage }) => stage.endsWith('-1-pro')) ?? {};
+  assert.equal(cost_cny, 0.62, 'a large image of the dear model, after two pictures');
 
   const edit = {
     slot_id: first,
@@ -237,6 +239,19 @@ test('the limits hold, also for what is under way, and finished images stay', as
   assert.ok((await send('accept')).validated_selection?.length);
 });
 
+test('images that are under way count with what they may cost', async t => {
+  const { prepare, run } = await openProduct(t);
+  const { spent_cny } = await prepare();
+  const { length: made } = service.requests.images;
+  const release = hold('images', 3);
+  const running = run({ budget_cny: spent_cny + 0.25 });
+  await service.taken('images', made + 2);
+  release();
+  assert.equal((await running).error_code, 'BUDGET_LIMIT');
+  service.clear('images');
+  assert.equal(service.requests.images.length, made + 2);
+});
+
 test('a set stops when the seller wants it, while it is planned and while images are made', async t => {
   const { prepare, run, send, status, paid, sets } = await openProduct(t);
   let release = hold('plans');
@@ -274,11 +289,13 @@ test('nothing more is paid for once the seller has deleted the product, not even
   const { prepare, run } = await openProduct(t, { isGone: async id => gone.has(id) });
   await prepare();
   const { length: checked } = service.requests.checks;
-  service.next('images', usual => {
-    gone.add(JOB);
-    return usual;
-  });
-  const set = await run();
+  const { length: made } = service.requests.images;
+  const release = hold('images', 3);
+  const running = run();
+  await service.taken('images', made + 3);
+  gone.add(JOB);
+  release();
+  const set = await running;
   assert.deepEqual([set.paused, set.error, countMade(set)], [true, undefined, 0]);
   assert.equal(service.requests.checks.length, checked);
 });
@@ -377,9 +394,9 @@ const withMark = saying(({ slots }) => {
   return { slots: texts.with(2, { ...Object(texts[2]), title: '近看做工！' }) };
 });
 
-/** Lets the next request to a service wait. */
-function hold(name: Service): () => void {
+/** Lets the next requests to a service wait. */
+function hold(name: Service, count = 1): () => void {
   const held = Promise.withResolvers<undefined>();
-  service.next(name, held.promise);
+  service.next(name, ...Array(count).fill(held.promise));
   return () => held.resolve(undefined);
 }

@@ -110,15 +110,21 @@ test('a plan is checked as its kind of activity needs it', async t => {
     assert.deepEqual([check.errors, check.valid], [errors, errors.length === 0]);
   }
   const extras = { extra_surprise: true, extra_surprise_amount: 25 };
-  const coupon: MarketingPlanForm = {
-    ...plan.form,
-    kind: 'coupon',
-    items: [{ ...item, issue_count: 9 }],
-    ...extras,
-  };
-  ({ revision } = await sidecar.invoke('marketing.save', { id: plan.id, revision, form: coupon }));
-  const { warnings } = await sidecar.invoke('marketing.check', { id: plan.id });
-  assert.deepEqual(warnings, [`${name}：加上附加优惠，优惠后一分不剩`]);
+  const skus = [
+    { ...white, values: [20] },
+    { ...blue, values: [33] },
+  ];
+  const cheap: [change: Partial<MarketingPlanForm>, warning: string][] = [
+    // The price that falls lowest, whichever SKU has it.
+    [{ kind: 'full', items: [{ ...item, skus }] }, '原价 35.90 元，优惠后只有 2.90 元'],
+    [{ kind: 'coupon', items: [{ ...item, issue_count: 9 }], ...extras }, '加上附加优惠，优惠后一分不剩'],
+  ];
+  for (const [change, warning] of cheap) {
+    const form = { ...plan.form, ...change };
+    ({ revision } = await sidecar.invoke('marketing.save', { id: plan.id, revision, form }));
+    const { warnings } = await sidecar.invoke('marketing.check', { id: plan.id });
+    assert.deepEqual(warnings, [`${name}：${warning}`]);
+  }
   const { stores, product_results } = await dispatch(sidecar, { ...plan, revision });
   assert.deepEqual(
     [stores[0]?.message, product_results[0]?.offer],

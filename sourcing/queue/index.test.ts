@@ -109,6 +109,22 @@ for (const [name, { act, status, reason }] of Object.entries(WHILE_BUSY)) {
   });
 }
 
+test('what the seller has changed in the plan of a failed try stays when its offer has to wait', async () => {
+  const [id, other] = [await saveOffer(invoke, newOffer()), await saveOffer(invoke, newOffer())];
+  writeScript(root, { rules: [{ ...BUSY, message: '没有写出标题' }] });
+  await invoke('sourcing1688.generate', { record_id: id });
+  assert.equal((await settled(invoke, id)).status, 'failed');
+  const { act, status, reason } = WHILE_BUSY['the seller has edited the plan'];
+  writeScript(root, { rules: [BUSY] });
+  meanwhile = once(async () => {
+    await invoke('sourcing1688.generate', { record_id: id, queue_action: 'retry' });
+    await act(id);
+  });
+  await planOf(other);
+  const record = await settled(invoke, id);
+  assert.deepEqual([record.status, record.failure_reason], [status, reason]);
+});
+
 const UNPAID: [reason: string, rule: Rule][] = [
   ['AI一直在处理其他请求，请稍后重新生成', BUSY],
   [DISK_FULL, { type: 'sourcing1688.template_create', do: 'error', message: DISK_FULL }],

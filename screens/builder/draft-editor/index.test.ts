@@ -150,6 +150,22 @@ test('an edit during a save stays, and follows with the new revision', async () 
   assert.equal(stored.a?.revision, 3);
 });
 
+test('what was typed during a save is offered when the program ends before the next one', async () => {
+  const editor = await open();
+  const slow = Promise.withResolvers<void>();
+  answers['builder.save'] = async payload => {
+    await slow.promise;
+    return usual['builder.save']?.(payload);
+  };
+  editor.editBuilderForm({ title: 'first' });
+  await pass(500);
+  editor.editBuilderForm({ title: 'second' });
+  slow.resolve();
+  await pass();
+  const next = await open();
+  assert.deepEqual([title(next), next.state().lostEdits?.changes], ['first', { title: 'second' }]);
+});
+
 test('after a save without an answer the next one works, whether or not the first was stored', async () => {
   for (const arrives of [true, false]) {
     add('a', { title: 'old' });
