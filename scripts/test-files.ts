@@ -4,6 +4,9 @@ import { fileURLToPath } from 'node:url';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
+/** With them, a file's process ends although a failed test has left something open, and no result is lost. */
+export const TEST_OPTIONS = ['--require', './tests/setup/whole-results.ts', '--test', '--test-force-exit'];
+
 export interface TestFiles {
   /** They need nothing but Node. */
   modules: string[];

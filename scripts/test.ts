@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { openDisplay } from './display.ts';
 import { buildScreens } from './screens.ts';
-import { findTests } from './test-files.ts';
+import { findTests, TEST_OPTIONS } from './test-files.ts';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
@@ -53,7 +53,7 @@ function check(): Promise<boolean[]> {
 async function runTests(name: string, files: string[], ...options: string[]): Promise<boolean[]> {
   return files.length === 0
     ? []
-    : [await run(name, [...options, '--test', '--test-force-exit', '--test-timeout=120000', ...files])];
+    : [await run(name, [...options, ...TEST_OPTIONS, '--test-timeout=120000', ...files])];
 }
 
 const { modules, browsers, screens, windows } = findTests(wanted);

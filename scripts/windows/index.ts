@@ -8,7 +8,7 @@ import { NtExecutable } from 'resedit';
 import { messageOf } from '../../platform/failure.ts';
 import { openDisplay } from '../display.ts';
 import { createExecutable } from '../package/executable.ts';
-import { findTests } from '../test-files.ts';
+import { findTests, TEST_OPTIONS } from '../test-files.ts';
 import { installWindowsPackages } from '../windows-packages.ts';
 import { openBrowserRelay } from './browser-relay.ts';
 import { openWine, type Result, SERVER_CRASHED } from './wine.ts';
@@ -83,10 +83,10 @@ async function runTests(): Promise<void> {
 function tryTests(files: string[]): Promise<Result> {
   const concurrency = Math.ceil(availableParallelism() / SESSIONS);
   // The time limit only ends tests that hang.
-  const options = `--test --test-force-exit --test-timeout=600000 --test-concurrency=${concurrency}`;
+  const options = [...TEST_OPTIONS, '--test-timeout=600000', `--test-concurrency=${concurrency}`];
   return wine.run(`
     export NODE_COMPILE_CACHE='c:\\compiled'
-    cd tests/vendara && wine ${NODE} ${options} ${files.join(' ')}`);
+    cd tests/vendara && wine ${NODE} ${[...options, ...files].join(' ')}`);
 }
 
 /**
@@ -121,7 +121,7 @@ async function publish(): Promise<void> {
     wine 'c:\\${FOLDER}\\Vendara\\Vendara.exe'`);
   const browserWSEndpoint = await Promise.race([relay.address, program.then(({ output }) => fail(output))]);
   const opened = { drive: wine.drive, root: join(folder, 'Vendara'), browserWSEndpoint };
-  const road = spawn(process.execPath, ['--test', 'tests/publishing.test.ts'], {
+  const road = spawn(process.execPath, [...TEST_OPTIONS, 'tests/publishing.test.ts'], {
     cwd: root,
     env: { ...process.env, PACKAGE: JSON.stringify(opened) },
     stdio: 'inherit',
