@@ -81,6 +81,16 @@ function fail(message: string): never {
   throw new Error(message);
 }
 
+/** Holds the answers to saves back until it is called. */
+function holdSaves(): () => void {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  answers['builder.save'] = async payload => {
+    await promise;
+    return usual['builder.save']?.(payload);
+  };
+  return resolve;
+}
+
 const never = () => new Promise(() => {});
 const saves = () => sent.filter(command => command.startsWith('builder.save'));
 const title = (editor: DraftEditor) => editor.state().draft?.form.title;
@@ -133,17 +143,13 @@ test('continuous editing is saved once, half a second after the last edit', asyn
 
 test('an edit during a save stays, and follows with the new revision', async () => {
   const editor = await open();
-  const slow = Promise.withResolvers<void>();
-  answers['builder.save'] = async payload => {
-    await slow.promise;
-    return usual['builder.save']?.(payload);
-  };
+  const answerSaves = holdSaves();
   editor.editBuilderForm({ title: 'first' });
   await pass(500);
   editor.editBuilderForm(({ brand }) => ({ title: 'second', brand: `${brand}!` }));
   await pass(500);
   assert.deepEqual(saves(), ['builder.save first']);
-  slow.resolve();
+  answerSaves();
   await pass();
   assert.deepEqual(saves(), ['builder.save first', 'builder.save second']);
   assert.deepEqual(stored.a?.form, { title: 'second', brand: 'kept!' });
@@ -152,15 +158,11 @@ test('an edit during a save stays, and follows with the new revision', async () 
 
 test('what was typed during a save is offered when the program ends before the next one', async () => {
   const editor = await open();
-  const slow = Promise.withResolvers<void>();
-  answers['builder.save'] = async payload => {
-    await slow.promise;
-    return usual['builder.save']?.(payload);
-  };
+  const answerSaves = holdSaves();
   editor.editBuilderForm({ title: 'first' });
   await pass(500);
   editor.editBuilderForm({ title: 'second' });
-  slow.resolve();
+  answerSaves();
   await pass();
   const next = await open();
   assert.deepEqual([title(next), next.state().lostEdits?.changes], ['first', { title: 'second' }]);
@@ -327,11 +329,7 @@ test('an action gets the saved draft, and a second one is ignored while it runs'
 
 test('an action does not wait for a save twice, and nothing is sent after the seller leaves without saving', async () => {
   const editor = await open();
-  const slow = Promise.withResolvers<void>();
-  answers['builder.save'] = async payload => {
-    await slow.promise;
-    return usual['builder.save']?.(payload);
-  };
+  const answerSaves = holdSaves();
   editor.editBuilderForm({ title: 'first' });
   await pass(500);
   const action = editor.runBuilderAction(() => 'done');
@@ -346,7 +344,7 @@ test('an action does not wait for a save twice, and nothing is sent after the se
   await pass(3000);
   assert.equal(await leaving, true);
   editor.end();
-  slow.resolve();
+  answerSaves();
   await pass(500);
   assert.deepEqual(saves(), ['builder.save first', 'builder.save second']);
 });
