@@ -16,13 +16,15 @@ const LONGEST_RUN_MINUTES = 40;
 const atWork = new Map<ChildProcess, string>();
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
+process.once('exit', () => {
+  for (const child of atWork.keys()) child.kill();
+});
 
 /** Runs one of the project's tools and returns whether it has succeeded. */
 async function run(name: string, parameters: string[]): Promise<boolean> {
   const began = performance.now();
   const child = spawn(process.execPath, parameters, { cwd: root, stdio: 'inherit' });
   atWork.set(child, name);
-  process.once('exit', () => child.kill());
   const passed = await new Promise<boolean>(resolve => child.on('exit', code => resolve(code === 0)));
   atWork.delete(child);
   const seconds = ((performance.now() - began) / 1000).toFixed(1);
