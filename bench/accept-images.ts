@@ -1,7 +1,7 @@
 import { truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import type { ConnectorPlanView, SetReview } from '../contract/image-production.ts';
+import type { ConnectorPlanView, SetReview } from '../contract/images/production.ts';
 import { pathOf } from '../images/connector/image-files.ts';
 import type { ConnectorSlot, MadeSlot } from '../images/connector/plan-record.ts';
 import { openPlans } from '../images/connector/plans.ts';

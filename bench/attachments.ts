@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { JobView } from '../contract/listing-jobs.ts';
+import type { JobView } from '../contract/products/listing-jobs.ts';
 import { startService } from '../host/sop-api/test-service.ts';
 import { testRoot } from '../sidecar/test-process.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';

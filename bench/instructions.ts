@@ -1,7 +1,7 @@
 import { copyFile, mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import type { ExportedInstruction, ImagePromptPreview } from '../contract/image-briefs.ts';
+import type { ExportedInstruction, ImagePromptPreview } from '../contract/images/briefs.ts';
 import { openWindowless } from '../host/test-windowless.ts';
 import { MAIN_BRIEF } from '../images/local/sop-image-prompt/test-instructions.ts';
 import { fileDigests } from '../platform/digest.ts';

@@ -6,11 +6,11 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import type { OneclickSet } from '../contract/oneclick-set.ts';
-import { completeInputs } from '../host/sop-api/test-oneclick.ts';
-import { openProduct } from '../host/sop-api/test-product.ts';
+import type { OneclickSet } from '../contract/images/oneclick-set.ts';
 import { addPayer, openSetsOf } from '../images/oneclick/test-sets.ts';
 import { enter } from '../tests/setup/local-hosts.ts';
+import { completeInputs } from '../workbench/preparation/oneclick/test-oneclick.ts';
+import { openProduct } from '../workbench/preparation/test-opened-product.ts';
 import { grainy } from './ai-image.ts';
 
 const SERVICE = fileURLToPath(new URL('./strict-service.ts', import.meta.url));

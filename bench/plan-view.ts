@@ -8,6 +8,7 @@ import { operate, promote } from '../images/plans/sop-image-workbench/index.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { bytesDigest } from '../platform/digest.ts';
 import { replaceFile } from '../platform/files.ts';
+import { freezeSources } from '../skus/photos/sop-source-images.ts';
 import { openProgram, projectFolder } from '../tests/setup/program.ts';
 import { takeSnapshot } from '../workbench/plan/adopted-draft.ts';
 import { capture } from '../workbench/plan/p6-product-plan-dependencies.ts';
@@ -16,7 +17,6 @@ import { executionReadyPlan } from '../workbench/plan/sop-product-plan/index.ts'
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { normalizedDraft } from '../workbench/preparation/record.ts';
 import { confirmationOf, READY_FORM, readyPreparation } from '../workbench/preparation/test-product.ts';
-import { freezeSources } from '../workbench/sources/sop-source-images.ts';
 import { largeProduct } from './large-product.ts';
 
 const ROUNDS = 41;

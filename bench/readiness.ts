@@ -1,12 +1,12 @@
-import type { AttributeDefinition } from '../contract/category-rules.ts';
-import type { Draft, DraftAsset, DraftSku } from '../contract/drafts.ts';
+import type { AttributeDefinition } from '../contract/listings/category-rules.ts';
+import type { Draft, DraftAsset, DraftSku } from '../contract/listings/drafts.ts';
+import { testDraft } from '../contract/listings/test-draft.ts';
 import {
   type AttributeState,
   attributeScope,
   builderCheckHints,
   ListingCheckSections,
 } from '../contract/readiness/index.ts';
-import { testDraft } from '../contract/test-draft.ts';
 
 const ROUNDS = 500;
 const WARM_UP = 100;

@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core';
-import type { DraftForm } from '../contract/drafts.ts';
+import type { DraftForm } from '../contract/listings/drafts.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { openProgram } from '../tests/setup/program.ts';
 import { keyCost } from './key-cost.ts';

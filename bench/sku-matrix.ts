@@ -1,5 +1,5 @@
-import type { SourceSku, SourceSnapshot } from '../contract/source-tables.ts';
-import { matrix } from '../workbench/sources/sop-source-skus/index.ts';
+import type { SourceSku, SourceSnapshot } from '../contract/skus/source-tables.ts';
+import { matrix } from '../skus/tables/sop-source-skus/index.ts';
 import { medianRatio } from './median-ratio.ts';
 
 const ROUNDS = 101;

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import type { SourcingImage, SourcingPreview } from '../contract/sourcing-preview.ts';
-import type { QueuedPreview } from '../contract/sourcing-records.ts';
+import type { SourcingImage, SourcingPreview } from '../contract/sourcing/preview.ts';
+import type { QueuedPreview } from '../contract/sourcing/records.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { replaceFile } from '../platform/files.ts';
 import { pictureFolder } from '../sourcing/pictures.ts';

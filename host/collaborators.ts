@@ -2,8 +2,8 @@ import type { AppInfo } from '../contract/app.ts';
 import type { DisplayCommand, DisplayState, Palette } from '../contract/appearance.ts';
 import type { AnswersOf, CommandsTo, Payload, PayloadOf, ResultOf } from '../contract/commands/index.ts';
 import type { AnswerTo, ContentOf, ProductAction } from '../contract/commands/on-products.ts';
-import type { Draft, DraftAsset, DraftForm } from '../contract/drafts.ts';
 import type { SidecarEvent } from '../contract/events.ts';
+import type { Draft, DraftAsset, DraftForm } from '../contract/listings/drafts.ts';
 import type {
   CheckAnswer,
   ExecutionAnswer,
@@ -11,13 +11,13 @@ import type {
   ListingJob,
   ProductView,
   ProductWithFiles,
-} from '../contract/listing-jobs.ts';
-import type { IntakeReceipt, IntakeRequest } from '../contract/photo-recognition.ts';
-import type { PreparationRecord } from '../contract/preparation.ts';
+} from '../contract/products/listing-jobs.ts';
+import type { IntakeReceipt, IntakeRequest } from '../contract/products/photo-recognition.ts';
+import type { PreparationRecord } from '../contract/products/preparation.ts';
 import type { ConfirmedAction } from '../contract/rounds/actions.ts';
 import type { SkuRulesPreview, SourceCapture } from '../contract/rounds/frozen-source.ts';
 import type { PendingReview } from '../contract/rounds/publishing.ts';
-import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
+import type { BuilderSkuCopyRequest } from '../contract/skus/texts.ts';
 import type { ImageConnector } from '../images/connector/index.ts';
 import type { ImageInstructions } from '../images/local/sop-image-prompt/index.ts';
 import type { OneclickSets } from '../images/oneclick/index.ts';

@@ -1,7 +1,7 @@
 import type { PayloadOf } from '../contract/commands/index.ts';
-import type { DraftWithImages, PickedImages } from '../contract/drafts.ts';
-import { PICTURE_EXTENSIONS } from '../contract/image-formats.ts';
-import type { BuilderLinkPreview } from '../contract/link-preview.ts';
+import { PICTURE_EXTENSIONS } from '../contract/images/formats.ts';
+import type { DraftWithImages, PickedImages } from '../contract/listings/drafts.ts';
+import type { BuilderLinkPreview } from '../contract/listings/link-preview.ts';
 import { requiredText } from '../contract/payload.ts';
 import { REVISION_CONFLICT } from '../contract/phrases.ts';
 import { messageOf } from '../platform/failure.ts';

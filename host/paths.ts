@@ -1,7 +1,7 @@
 import { appendFileSync, copyFileSync, existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { DRAFT_IMAGES } from '../contract/drafts.ts';
+import { DRAFT_IMAGES } from '../contract/listings/drafts.ts';
 import { renameSafely } from '../platform/files.ts';
 
 export interface Paths {

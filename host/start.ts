@@ -8,10 +8,7 @@ import packageRecord from '../package.json' with { type: 'json' };
 import type { Desktop, MainWindow } from '../platform/desktop/index.ts';
 import { readMachineId } from '../platform/machine-id.ts';
 import { pageScript } from '../platform/page-script.ts';
-import {
-  create as createFaults,
-  type RecoveryFaults,
-} from '../workbench/sources/multi-link-recovery-faults.ts';
+import { create as createFaults, type RecoveryFaults } from '../skus/rounds/multi-link-recovery-faults.ts';
 import type { Background } from './background.ts';
 import { createDesktop } from './commander-desktop.ts';
 import { openFeishuHelp } from './feishu-help.ts';

@@ -1,5 +1,5 @@
 import type { Matrix3x3, Sharp } from 'sharp';
-import { IMAGE_FORMATS, imageFormat } from '../contract/image-formats.ts';
+import { IMAGE_FORMATS, imageFormat } from '../contract/images/formats.ts';
 import { UNPACK_AGAIN } from '../contract/phrases.ts';
 import { bitmapSize, decodeBitmap, type RawPicture } from './bitmap.ts';
 import { readLimited } from './files.ts';

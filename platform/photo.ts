@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../contract/image-formats.ts';
 import { LARGEST_IMAGE } from '../contract/image-limits.ts';
-import { photoFault, sizeFault, UNREADABLE } from '../contract/photo-fault.ts';
+import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../contract/images/formats.ts';
+import { photoFault, sizeFault, UNREADABLE } from '../contract/products/photo-fault.ts';
 import { readLimited } from './files.ts';
 import { ImageError, type ImageSize, nativeImage, type Picture } from './images.ts';
 import { Refusal } from './refusal.ts';

@@ -1,5 +1,5 @@
 import { LARGEST_IMAGE } from '../contract/image-limits.ts';
-import { sizeFault } from '../contract/photo-fault.ts';
+import { sizeFault } from '../contract/products/photo-fault.ts';
 import { readLimitedBody } from './limited-body.ts';
 import { UnusableFile } from './photo.ts';
 

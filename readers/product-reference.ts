@@ -8,7 +8,7 @@ import {
   type ReferencePreview,
   type ReferenceSpecification,
   type ReviewEvidence,
-} from '../contract/product-reference.ts';
+} from '../contract/products/reference.ts';
 import { keepPreview } from '../platform/preview-tokens.ts';
 import { refuse } from '../platform/refusal.ts';
 import { platformURL } from './platform-url.ts';

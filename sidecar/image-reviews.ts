@@ -1,4 +1,4 @@
-import type { SetReviewResult, SlotReviewResult } from '../contract/image-reviews.ts';
+import type { SetReviewResult, SlotReviewResult } from '../contract/images/reviews.ts';
 import { findRevision } from './drafts/records.ts';
 import { MODEL_NAME, modelAnswer } from './model-answers.ts';
 import type { Answers } from './sidecar.ts';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { AssetCategory } from '../contract/drafts.ts';
+import type { AssetCategory } from '../contract/listings/drafts.ts';
 import {
   FINISHED_PHOTOS,
   type ImportedMaterials,
@@ -13,8 +13,8 @@ import {
   PHOTOS_PLACE,
 } from '../contract/materials.ts';
 import { asList, PayloadError } from '../contract/payload.ts';
-import { productCode } from '../contract/product-codes.ts';
 import { builderImageCategories } from '../contract/readiness/images.ts';
+import { productCode } from '../contract/skus/codes.ts';
 import { storeCode } from '../contract/stores.ts';
 import { messageOf } from '../platform/failure.ts';
 import {

@@ -6,7 +6,7 @@ import type {
   RecognizedPhoto,
   RecognizedSkus,
   SkuTextOrder,
-} from '../contract/photo-recognition.ts';
+} from '../contract/products/photo-recognition.ts';
 import { startSidecar, testRoot, writeScript } from './test-process.ts';
 
 test('photos get a role by their names, and SKUs keep what was known about them', async t => {

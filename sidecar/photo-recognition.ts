@@ -1,4 +1,5 @@
-import type { PhotoRole } from '../contract/attachments.ts';
+import { skusByImageNames } from '../contract/images/sku-image-names.ts';
+import type { PhotoRole } from '../contract/products/attachments.ts';
 import type {
   IntakeSku,
   ModelCosts,
@@ -6,9 +7,8 @@ import type {
   RecognizedPhoto,
   RecognizedSkus,
   SkuTextOrder,
-} from '../contract/photo-recognition.ts';
-import { MEASURE } from '../contract/private-facts.ts';
-import { skusByImageNames } from '../contract/sku-image-names.ts';
+} from '../contract/products/photo-recognition.ts';
+import { MEASURE } from '../contract/products/private-facts.ts';
 import { canonicalDigest } from '../platform/digest.ts';
 import { MODEL_NAME, modelAnswer } from './model-answers.ts';
 import type { Answers, Sidecar } from './sidecar.ts';

@@ -1,4 +1,4 @@
-import type { LiveTable, SourceRecords, SourceSnapshot } from '../contract/source-tables.ts';
+import type { LiveTable, SourceRecords, SourceSnapshot } from '../contract/skus/source-tables.ts';
 
 const BASE = 'NyJbbS3kzaQ1xWsVtUqcLe8fnRd';
 const SKU_TABLE = 'tblSampleSkus';

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
-import type { LiveTable, ProductSource, SourceRecords } from '../contract/source-tables.ts';
+import type { LiveTable, ProductSource, SourceRecords } from '../contract/skus/source-tables.ts';
 import { nativeImage } from '../platform/images.ts';
-import { read } from '../workbench/sources/sop-snapshot/index.ts';
-import { prepare } from '../workbench/sources/sop-source-refresh.ts';
-import { matrix } from '../workbench/sources/sop-source-skus/index.ts';
-import { TEST_MAPPING, testProduct } from '../workbench/sources/test-table.ts';
+import { read } from '../skus/tables/sop-snapshot/index.ts';
+import { prepare } from '../skus/tables/sop-source-refresh.ts';
+import { matrix } from '../skus/tables/sop-source-skus/index.ts';
+import { TEST_MAPPING, testProduct } from '../skus/tables/test-table.ts';
 import { startSidecar, testRoot, writeIn } from './test-process.ts';
 
 test('the sample product becomes priced SKUs, and a moved cost arrives with a refresh', async t => {

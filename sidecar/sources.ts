@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { LiveTable, ProductSource, SourceOrder, SourceRecords } from '../contract/source-tables.ts';
+import type { LiveTable, ProductSource, SourceOrder, SourceRecords } from '../contract/skus/source-tables.ts';
 import { readJson, replaceFile } from '../platform/files.ts';
 import { timestamp } from './clock.ts';
 import { refuse } from './refusal.ts';

@@ -4,7 +4,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Draft } from '../contract/drafts.ts';
+import type { Draft } from '../contract/listings/drafts.ts';
 import { png, withDraft, writeFiles } from './drafts/test-draft.ts';
 import { startSidecar, writeIn } from './test-process.ts';
 

@@ -1,6 +1,6 @@
 import { money } from '../contract/money.ts';
-import type { Amount, SourcingRow } from '../contract/sourcing-preview.ts';
-import { calculate } from '../workbench/sources/sop-source-skus/index.ts';
+import type { Amount, SourcingRow } from '../contract/sourcing/preview.ts';
+import { calculate } from '../skus/tables/sop-source-skus/index.ts';
 
 const AMOUNT = /^\d+(?:\.\d{1,6})?$/;
 

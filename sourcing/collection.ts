@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { Invoke } from '../contract/commands/index.ts';
-import type { LoggedOut } from '../contract/link-preview.ts';
-import type { OfferExtract, SourcingStatus } from '../contract/offers.ts';
-import type { PreviewPatch, SourcingPreview } from '../contract/sourcing-preview.ts';
-import type { SourcingEvent } from '../contract/sourcing-records.ts';
+import type { LoggedOut } from '../contract/listings/link-preview.ts';
+import type { OfferExtract, SourcingStatus } from '../contract/sourcing/offers.ts';
+import type { PreviewPatch, SourcingPreview } from '../contract/sourcing/preview.ts';
+import type { SourcingEvent } from '../contract/sourcing/records.ts';
 import { messageOf } from '../platform/failure.ts';
 import { refuse } from '../platform/refusal.ts';
 import { type OfferReader, offerURL } from '../readers/offer-reader/index.ts';

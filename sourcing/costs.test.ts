@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { OfferExtract, OfferSku } from '../contract/offers.ts';
+import type { OfferExtract, OfferSku } from '../contract/sourcing/offers.ts';
 import { costFor } from './costs.ts';
 import { sampleOffer, sampleSku } from './test-offers.ts';
 

@@ -1,6 +1,6 @@
 import { amountText } from '../contract/money.ts';
-import type { OfferExtract, OfferSku, OfferTier } from '../contract/offers.ts';
-import type { SourcingRow } from '../contract/sourcing-preview.ts';
+import type { OfferExtract, OfferSku, OfferTier } from '../contract/sourcing/offers.ts';
+import type { SourcingRow } from '../contract/sourcing/preview.ts';
 import { isAmount } from './amounts.ts';
 
 /**

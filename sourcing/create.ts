@@ -1,15 +1,15 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Invoke } from '../contract/commands/index.ts';
-import type { LoggedOut } from '../contract/link-preview.ts';
-import type { SourcingStatus } from '../contract/offers.ts';
-import type { PreviewPatch, SourcingPreview } from '../contract/sourcing-preview.ts';
+import type { LoggedOut } from '../contract/listings/link-preview.ts';
+import type { SourcingStatus } from '../contract/sourcing/offers.ts';
+import type { PreviewPatch, SourcingPreview } from '../contract/sourcing/preview.ts';
 import type {
   GenerationAnswer,
   RecordPage,
   RecordQuery,
   SourcingEvent,
   SourcingRecord,
-} from '../contract/sourcing-records.ts';
+} from '../contract/sourcing/records.ts';
 import type { ForeignWindow } from '../platform/desktop/foreign-window.ts';
 import type { Question } from '../platform/desktop/index.ts';
 import { messageOf } from '../platform/failure.ts';

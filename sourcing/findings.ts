@@ -1,11 +1,11 @@
-import { MOST_SKUS } from '../contract/drafts.ts';
+import { MOST_SKUS } from '../contract/listings/drafts.ts';
 import { excessSkus, UNREAD } from '../contract/phrases.ts';
 import {
   type ExpandedRow,
   type SourcingContent,
   type SourcingFindings,
   specAt,
-} from '../contract/sourcing-preview.ts';
+} from '../contract/sourcing/preview.ts';
 import { initialName } from './hand-over.ts';
 import { expandedRows, packSizes, rowFaults, rowsFault } from './rows.ts';
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { TemplateRow } from '../contract/sourcing-preview.ts';
+import type { TemplateRow } from '../contract/sourcing/preview.ts';
 import { initialName, mapBuilderSkuRows, templateFacts } from './hand-over.ts';
 import { prepare } from './preview.ts';
 import { applyRows } from './row-edits.ts';

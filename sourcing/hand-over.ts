@@ -1,13 +1,13 @@
-import type { DraftSku } from '../contract/drafts.ts';
-import type { ProductView } from '../contract/listing-jobs.ts';
-import { attributeName, brandOf, isBrand, isQualification } from '../contract/offer-claims.ts';
-import type { OfferExtract } from '../contract/offers.ts';
-import type { PreparationRecord } from '../contract/preparation.ts';
-import type { SkuCopyPreview } from '../contract/sku-copy.ts';
-import type { SourcingPreview, TemplateRow } from '../contract/sourcing-preview.ts';
-import type { TemplateOrder } from '../contract/sourcing-records.ts';
+import type { DraftSku } from '../contract/listings/drafts.ts';
+import type { ProductView } from '../contract/products/listing-jobs.ts';
+import type { PreparationRecord } from '../contract/products/preparation.ts';
+import type { SkuCopyPreview } from '../contract/skus/texts.ts';
+import { attributeName, brandOf, isBrand, isQualification } from '../contract/sourcing/offer-claims.ts';
+import type { OfferExtract } from '../contract/sourcing/offers.ts';
+import type { SourcingPreview, TemplateRow } from '../contract/sourcing/preview.ts';
+import type { TemplateOrder } from '../contract/sourcing/records.ts';
 import { refuse } from '../platform/refusal.ts';
-import { type CopiedDraft, create as createSkuCopy } from '../workbench/sources/sop-sku-copy/index.ts';
+import { type CopiedDraft, create as createSkuCopy } from '../skus/texts/sop-sku-copy/index.ts';
 import { withoutNotes } from './spec-texts.ts';
 
 /** Of a product's name, in characters. */

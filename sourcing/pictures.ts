@@ -1,13 +1,13 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { LARGEST_IMAGE } from '../contract/image-limits.ts';
-import type { OfferExtract } from '../contract/offers.ts';
+import type { OfferExtract } from '../contract/sourcing/offers.ts';
 import {
   type ImageSummary,
   PICTURE_KINDS,
   type SourcingImage,
   type SourcingPreview,
-} from '../contract/sourcing-preview.ts';
+} from '../contract/sourcing/preview.ts';
 import { bytesDigest } from '../platform/digest.ts';
 import { isDiskFull } from '../platform/failure.ts';
 import { insideFolder, replaceFile } from '../platform/files.ts';

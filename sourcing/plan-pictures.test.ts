@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { SourcingImage, SourcingPreview } from '../contract/sourcing-preview.ts';
+import type { SourcingImage, SourcingPreview } from '../contract/sourcing/preview.ts';
 import { selectedImages } from './plan-pictures.ts';
 import { prepare } from './preview.ts';
 import { applyRows } from './row-edits.ts';

@@ -1,5 +1,5 @@
 import { LARGEST_PHOTOS, MOST_PHOTOS } from '../contract/image-limits.ts';
-import type { SourcingImage, SourcingPreview } from '../contract/sourcing-preview.ts';
+import type { SourcingImage, SourcingPreview } from '../contract/sourcing/preview.ts';
 
 /** Of the photos that go with a plan. */
 const MOST_PRIMARY = 10;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { OfferExtract } from '../contract/offers.ts';
-import type { PreviewPatch, SourcingPreview } from '../contract/sourcing-preview.ts';
+import type { OfferExtract } from '../contract/sourcing/offers.ts';
+import type { PreviewPatch, SourcingPreview } from '../contract/sourcing/preview.ts';
 import { prepare, revise } from './preview.ts';
 import { expandedRows, templateRows } from './rows.ts';
 import { sampleOffer, sampleSku } from './test-offers.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { USUAL_STOCK } from '../contract/drafts.ts';
-import type { OfferExtract, OfferSku } from '../contract/offers.ts';
+import { USUAL_STOCK } from '../contract/listings/drafts.ts';
+import type { OfferExtract, OfferSku } from '../contract/sourcing/offers.ts';
 import type {
   ImageSummary,
   PreviewPatch,
@@ -9,9 +9,9 @@ import type {
   SourcingPreview,
   SourcingRow,
   SourcingSettings,
-} from '../contract/sourcing-preview.ts';
+} from '../contract/sourcing/preview.ts';
 import { refuse } from '../platform/refusal.ts';
-import { isGiven } from '../workbench/sources/source-rows.ts';
+import { isGiven } from '../skus/tables/source-rows.ts';
 import { isSameAmount, sellingPrice } from './amounts.ts';
 import { costFor } from './costs.ts';
 import { findings } from './findings.ts';

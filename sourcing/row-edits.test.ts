@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { PreviewPatch, RowBatch, RowEdit, SourcingPreview } from '../contract/sourcing-preview.ts';
-import { calculate } from '../workbench/sources/sop-source-skus/index.ts';
+import type { PreviewPatch, RowBatch, RowEdit, SourcingPreview } from '../contract/sourcing/preview.ts';
+import { calculate } from '../skus/tables/sop-source-skus/index.ts';
 import { prepare, revise } from './preview.ts';
 import { applyRows } from './row-edits.ts';
 import { numericMeaning } from './spec-texts.ts';

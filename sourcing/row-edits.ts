@@ -10,9 +10,9 @@ import type {
   SkuChanges,
   SourcingPreview,
   SourcingRow,
-} from '../contract/sourcing-preview.ts';
+} from '../contract/sourcing/preview.ts';
 import { refuse } from '../platform/refusal.ts';
-import { isGiven } from '../workbench/sources/source-rows.ts';
+import { isGiven } from '../skus/tables/source-rows.ts';
 import { isAmount, isSameAmount } from './amounts.ts';
 import { revise } from './preview.ts';
 import { isStock, rowsFault } from './rows.ts';

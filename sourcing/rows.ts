@@ -1,12 +1,12 @@
-import { MOST_SKUS } from '../contract/drafts.ts';
-import { LONGEST_SPEC_VALUE } from '../contract/listing-text-limits.ts';
+import { MOST_SKUS } from '../contract/listings/drafts.ts';
+import { LONGEST_SPEC_VALUE } from '../contract/listings/text-limits.ts';
 import type {
   ExpandedRow,
   RowOverride,
   SourcingContent,
   SourcingRow,
   TemplateRow,
-} from '../contract/sourcing-preview.ts';
+} from '../contract/sourcing/preview.ts';
 import { refuse } from '../platform/refusal.ts';
 import { bundleCost, isAmount, isSellingPrice, sellingPrice } from './amounts.ts';
 import { finalValues } from './spec-texts.ts';

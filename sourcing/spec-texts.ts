@@ -1,6 +1,6 @@
-import type { OfferExtract, OfferSku } from '../contract/offers.ts';
 import { SPECS_KEPT } from '../contract/phrases.ts';
-import type { SourcingRow } from '../contract/sourcing-preview.ts';
+import type { OfferExtract, OfferSku } from '../contract/sourcing/offers.ts';
+import type { SourcingRow } from '../contract/sourcing/preview.ts';
 
 const NOTES = /【[^【】]*】/g;
 /** What says nothing of the goods, such as “【现货】”, “【2026新款】” or “【48小时发货】”. */

@@ -1,4 +1,4 @@
-import type { OfferExtract, OfferSku } from '../contract/offers.ts';
+import type { OfferExtract, OfferSku } from '../contract/sourcing/offers.ts';
 
 /** A storage box in two colours that each have a price. */
 export function sampleOffer(fields: Partial<OfferExtract> = {}): OfferExtract {

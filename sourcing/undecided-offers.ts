@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { SourcingPreview } from '../contract/sourcing-preview.ts';
+import type { SourcingPreview } from '../contract/sourcing/preview.ts';
 import { readAtOnce, removeIfPresent, replaceFile } from '../platform/files.ts';
 
 /** What the seller has chosen and not decided on yet. */

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import type { Draft } from '../contract/drafts.ts';
+import type { Draft } from '../contract/listings/drafts.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
 import { prepareImageSimulation } from '../scripts/image-simulation/index.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';

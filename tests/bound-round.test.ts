@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { PageCommand, Payload } from '../contract/commands/index.ts';
 import { localDay } from '../contract/days.ts';
-import type { JobView } from '../contract/listing-jobs.ts';
+import type { JobView } from '../contract/products/listing-jobs.ts';
 import type { NewRound } from '../contract/rounds/actions.ts';
 import { agree, connect, deliverImages } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';

@@ -5,7 +5,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { PageCommand, Payload } from '../contract/commands/index.ts';
-import type { JobView } from '../contract/listing-jobs.ts';
+import type { JobView } from '../contract/products/listing-jobs.ts';
 import { deliver } from '../host/sop-api/test-service.ts';
 import { agree, connect } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
-import type { JobView } from '../contract/listing-jobs.ts';
+import type { JobView } from '../contract/products/listing-jobs.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import { emptySku } from '../contract/drafts.ts';
-import type { BuilderSkuCopyAction, DraftWithCopy, SkuCopyPreview } from '../contract/sku-copy.ts';
+import { emptySku } from '../contract/listings/drafts.ts';
+import type { BuilderSkuCopyAction, DraftWithCopy, SkuCopyPreview } from '../contract/skus/texts.ts';
 import type { Script } from '../sidecar/protocol/script.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { openSellersProgram, type SellersProgram } from './setup/sellers-program.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import type { ProductView } from '../contract/listing-jobs.ts';
+import type { ProductView } from '../contract/products/listing-jobs.ts';
 import { foreignPageOf } from '../platform/desktop/foreign-window.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram, projectFolder } from './setup/program.ts';

@@ -10,7 +10,7 @@ import type { Page } from 'puppeteer-core';
 import { openPromise } from 'yauzl';
 import type { Payload } from '../contract/commands/index.ts';
 import { localDay } from '../contract/days.ts';
-import type { JobView } from '../contract/listing-jobs.ts';
+import type { JobView } from '../contract/products/listing-jobs.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { clicksOn } from './setup/clicks.ts';

@@ -1,11 +1,18 @@
 import type {
+  ReviewOrder,
+  SetReviewContext,
+  SetReviewResult,
+  SlotReviewContext,
+  SlotReviewResult,
+} from '../images/reviews.ts';
+import type {
   AttributeFillRequest,
   AttributeRequest,
   AttributeSchema,
   AttributeSuggestion,
   SpecOptions,
   SpecOptionsRequest,
-} from '../category-rules.ts';
+} from '../listings/category-rules.ts';
 import type {
   AddedImages,
   ApprovedDraft,
@@ -23,23 +30,26 @@ import type {
   TitleOrder,
   TitleSuggestions,
   TitleVerdict,
-} from '../drafts.ts';
+} from '../listings/drafts.ts';
 import type {
-  ReviewOrder,
-  SetReviewContext,
-  SetReviewResult,
-  SlotReviewContext,
-  SlotReviewResult,
-} from '../image-reviews.ts';
-import type { BuilderLinkPreview, LinkConsent, LinkPreviewOrder, LoggedOut } from '../link-preview.ts';
-import type { PhotoOrder, RecognizedPhoto, RecognizedSkus, SkuTextOrder } from '../photo-recognition.ts';
-import type { PlanOrder, PlanProposal } from '../plan-proposal.ts';
-import type { ClassificationOrder } from '../product-basics.ts';
-import type { ProductTemplate, UploadedFile } from '../product-template.ts';
-import type { SkuCopyCandidate, SkuCopyOrder } from '../sku-copy.ts';
-import type { LiveTable, ProductSource, SourceOrder, SourceRecords } from '../source-tables.ts';
-import type { CategoryRecommendation } from '../sourcing-preview.ts';
-import type { StoreObservation, StoreObservationRequest } from '../store-observation.ts';
+  BuilderLinkPreview,
+  LinkConsent,
+  LinkPreviewOrder,
+  LoggedOut,
+} from '../listings/link-preview.ts';
+import type { StoreObservation, StoreObservationRequest } from '../listings/store-observation.ts';
+import type { ClassificationOrder } from '../products/basics.ts';
+import type {
+  PhotoOrder,
+  RecognizedPhoto,
+  RecognizedSkus,
+  SkuTextOrder,
+} from '../products/photo-recognition.ts';
+import type { PlanOrder, PlanProposal } from '../products/plan-proposal.ts';
+import type { ProductTemplate, UploadedFile } from '../products/template.ts';
+import type { LiveTable, ProductSource, SourceOrder, SourceRecords } from '../skus/source-tables.ts';
+import type { SkuCopyCandidate, SkuCopyOrder } from '../skus/texts.ts';
+import type { CategoryRecommendation } from '../sourcing/preview.ts';
 import { both, host, type Nothing, page } from './declare.ts';
 
 /** Listing drafts, from the empty form to the record that the stores publish. */

@@ -1,4 +1,5 @@
-import type { ProtocolCapability } from '../image-capabilities.ts';
+import type { ProtocolCapability } from '../images/capabilities.ts';
+import type { ConnectionTest, ImageChannel, ImageProfileForm } from '../images/channels.ts';
 import type {
   AcceptanceTexts,
   ExtraRetry,
@@ -6,17 +7,16 @@ import type {
   LabelRect,
   RejectedSlot,
   Settlement,
-} from '../image-decisions.ts';
+} from '../images/decisions.ts';
 import type {
   ConnectorPlanView,
   DiagnosticsView,
   FailureReason,
   ImagePlanState,
   SourcePhotos,
-} from '../image-production.ts';
-import type { ConnectionTest, ImageChannel, ImageProfileForm } from '../image-profiles.ts';
-import type { ImageRights, RightsSnapshot } from '../image-rights.ts';
-import type { ProductView } from '../listing-jobs.ts';
+} from '../images/production.ts';
+import type { ImageRights, RightsSnapshot } from '../images/rights.ts';
+import type { ProductView } from '../products/listing-jobs.ts';
 import { type Nothing, page } from './declare.ts';
 
 /** The seller's image services, and the planned images that they make: each is checked, and the seller accepts them. */

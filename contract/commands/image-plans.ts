@@ -1,9 +1,9 @@
-import type { RuleHit } from '../forbidden-words.ts';
-import type { ImagePromptAction, ImagePromptAnswers } from '../image-briefs.ts';
-import type { DraftEdit, ImageDraft, PlanMaterial } from '../image-plans.ts';
-import type { ProductView } from '../listing-jobs.ts';
-import type { ShownProduct } from '../preparation.ts';
-import type { StoreStyleProfile, StoreStyleVisual } from '../store-styles.ts';
+import type { ImagePromptAction, ImagePromptAnswers } from '../images/briefs.ts';
+import type { DraftEdit, ImageDraft, PlanMaterial } from '../images/plans.ts';
+import type { StoreStyleProfile, StoreStyleVisual } from '../images/store-styles.ts';
+import type { RuleHit } from '../products/forbidden-words.ts';
+import type { ProductView } from '../products/listing-jobs.ts';
+import type { ShownProduct } from '../products/preparation.ts';
 import { page } from './declare.ts';
 
 /** The planned images of a product, the image styles of the stores, and instructions for image models. */

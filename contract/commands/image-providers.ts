@@ -1,4 +1,4 @@
-import type { MadeImage, SingleImageOrder, VideoText } from '../single-image.ts';
+import type { MadeImage, SingleImageOrder, VideoText } from '../images/single-image.ts';
 import { host, page } from './declare.ts';
 
 /** A single image or a video text for a listing draft, made by an AI service. */

@@ -1,4 +1,4 @@
-import type { CheckAnswer, ExecutionAnswer, JobView } from '../listing-jobs.ts';
+import type { CheckAnswer, ExecutionAnswer, JobView } from '../products/listing-jobs.ts';
 import { both, host, type Nothing, page } from './declare.ts';
 
 /** Listing jobs: one request from outside, its draft and its publication. */

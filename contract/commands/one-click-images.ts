@@ -1,7 +1,7 @@
-import type { ProductView } from '../listing-jobs.ts';
-import type { OneclickCopy, OneclickSet } from '../oneclick-set.ts';
-import type { ConfirmedIntake, IntakeReceipt, RecognizedIntake } from '../photo-recognition.ts';
-import type { ShownProduct } from '../preparation.ts';
+import type { OneclickCopy, OneclickSet } from '../images/oneclick-set.ts';
+import type { ProductView } from '../products/listing-jobs.ts';
+import type { ConfirmedIntake, IntakeReceipt, RecognizedIntake } from '../products/photo-recognition.ts';
+import type { ShownProduct } from '../products/preparation.ts';
 import { page } from './declare.ts';
 
 /** Both ids are those of the product's job. */

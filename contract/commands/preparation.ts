@@ -1,14 +1,19 @@
-import type { DraftAttribute, DraftForm } from '../drafts.ts';
-import type { ImageDraft, PhotoTarget } from '../image-plans.ts';
-import type { JobView, ProductView, ProductWithFiles } from '../listing-jobs.ts';
-import type { ProductionModule, ProductionRequest } from '../orders.ts';
-import type { IntakeReceipt, IntakeRequest } from '../photo-recognition.ts';
-import type { FrozenCategoryRules, ProductData, ReadinessIssue, ShownProduct } from '../preparation.ts';
-import type { HandedPhoto, PhotoPart, PlanStart, SourcePreview, TemplatePreview } from '../product-entry.ts';
-import type { ExecutionPolicy } from '../product-plan.ts';
-import type { ProductReference, ReferencePreview } from '../product-reference.ts';
-import type { UploadedFile } from '../product-template.ts';
-import type { ProductSource } from '../source-tables.ts';
+import type { ImageDraft, PhotoTarget } from '../images/plans.ts';
+import type { DraftAttribute, DraftForm } from '../listings/drafts.ts';
+import type { HandedPhoto, PhotoPart, PlanStart, SourcePreview, TemplatePreview } from '../products/entry.ts';
+import type { JobView, ProductView, ProductWithFiles } from '../products/listing-jobs.ts';
+import type { ProductionModule, ProductionRequest } from '../products/orders.ts';
+import type { IntakeReceipt, IntakeRequest } from '../products/photo-recognition.ts';
+import type { ExecutionPolicy } from '../products/plan.ts';
+import type {
+  FrozenCategoryRules,
+  ProductData,
+  ReadinessIssue,
+  ShownProduct,
+} from '../products/preparation.ts';
+import type { ProductReference, ReferencePreview } from '../products/reference.ts';
+import type { UploadedFile } from '../products/template.ts';
+import type { ProductSource } from '../skus/source-tables.ts';
 import { both, host, type Payload, page } from './declare.ts';
 
 /** A product that is being prepared for a listing: where its data comes from, its facts and its photos. */

@@ -1,5 +1,9 @@
-import type { ProductView } from '../listing-jobs.ts';
-import type { MatrixPreview, ShownProduct } from '../preparation.ts';
+import type { StatedPhoto } from '../images/source-images.ts';
+import type { ProductView } from '../products/listing-jobs.ts';
+import type { MatrixPreview, ShownProduct } from '../products/preparation.ts';
+import type { SingleSpuMapping, SkuMapping } from '../skus/matrix.ts';
+import type { SkuTextLimit } from '../skus/sop-sku-limits.ts';
+import type { RefreshPreview, SourceRecords } from '../skus/source-tables.ts';
 import type {
   BuilderSkuCopyRequest,
   DraftWithCopy,
@@ -9,11 +13,7 @@ import type {
   SkuCopyPreview,
   SkuCopyRule,
   SkuDimension,
-} from '../sku-copy.ts';
-import type { SingleSpuMapping, SkuMapping } from '../sku-matrix.ts';
-import type { SkuTextLimit } from '../sop-sku-limits.ts';
-import type { StatedPhoto } from '../source-images.ts';
-import type { RefreshPreview, SourceRecords } from '../source-tables.ts';
+} from '../skus/texts.ts';
 import { page } from './declare.ts';
 
 /** The source tables of a product, its SKU matrix and its SKU texts. */

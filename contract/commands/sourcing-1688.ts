@@ -1,7 +1,7 @@
-import type { LoggedOut } from '../link-preview.ts';
-import type { SourcingStatus } from '../offers.ts';
-import type { UploadedFile } from '../product-template.ts';
-import type { PreviewPatch, SourcingPreview, SourcingSettings } from '../sourcing-preview.ts';
+import type { LoggedOut } from '../listings/link-preview.ts';
+import type { UploadedFile } from '../products/template.ts';
+import type { SourcingStatus } from '../sourcing/offers.ts';
+import type { PreviewPatch, SourcingPreview, SourcingSettings } from '../sourcing/preview.ts';
 import type {
   GenerationAnswer,
   RecordPage,
@@ -9,7 +9,7 @@ import type {
   RecordToSave,
   SourcingRecord,
   TemplateOrder,
-} from '../sourcing-records.ts';
+} from '../sourcing/records.ts';
 import { both, type Nothing, page } from './declare.ts';
 
 /** Offers of the wholesale market 1688: they are read, shown in a preview, and queued for product plans. */

@@ -1,5 +1,5 @@
-import type { AttributeDefinition } from '../category-rules.ts';
-import { categoryNames, type Draft, type DraftForm } from '../drafts.ts';
+import type { AttributeDefinition } from '../listings/category-rules.ts';
+import { categoryNames, type Draft, type DraftForm } from '../listings/drafts.ts';
 import { rowsOf, textsOf, trimmed } from './draft-parts.ts';
 import type { AttributeState, CheckIssue, IssueKind } from './index.ts';
 import type { Judgement } from './judgement.ts';

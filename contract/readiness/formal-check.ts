@@ -1,4 +1,4 @@
-import type { DraftCheck } from '../drafts.ts';
+import type { DraftCheck } from '../listings/drafts.ts';
 import { withoutQuotes } from '../phrases.ts';
 import { textsOf } from './draft-parts.ts';
 import type { CheckIssue, IssueKind, IssueTarget } from './index.ts';

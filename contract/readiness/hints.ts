@@ -1,4 +1,4 @@
-import type { Draft, DraftCheck } from '../drafts.ts';
+import type { Draft, DraftCheck } from '../listings/drafts.ts';
 import { rowsOf, textsOf, trimmed } from './draft-parts.ts';
 import { currentCheck, hasPassed, type LastCheck, warningHints } from './formal-check.ts';
 import type { CheckIssue, ListingReadiness } from './index.ts';

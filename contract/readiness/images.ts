@@ -1,4 +1,4 @@
-import type { AssetCategory, Draft } from '../drafts.ts';
+import type { AssetCategory, Draft } from '../listings/drafts.ts';
 import { rowsOf } from './draft-parts.ts';
 
 /** What an image of a draft can be for, in the order in which the screens show it. */

@@ -1,4 +1,4 @@
-import type { AttributeSchema } from '../category-rules.ts';
+import type { AttributeSchema } from '../listings/category-rules.ts';
 
 export { builderFieldIssues, takesOnlyOptions } from './attributes.ts';
 export { builderCheckHints, isFault } from './hints.ts';

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AttributeDefinition } from '../category-rules.ts';
-import type { Draft, DraftCheck, DraftForm, DraftSku } from '../drafts.ts';
+import type { AttributeDefinition } from '../listings/category-rules.ts';
+import type { Draft, DraftCheck, DraftForm, DraftSku } from '../listings/drafts.ts';
+import { testDraft } from '../listings/test-draft.ts';
 import type { StoreRecord } from '../stores.ts';
-import { testDraft } from '../test-draft.ts';
 import {
   type AttributeState,
   attributeScope,

@@ -1,4 +1,4 @@
-import { categoryNames, type Draft } from '../drafts.ts';
+import { categoryNames, type Draft } from '../listings/drafts.ts';
 import type { StoreRecord } from '../stores.ts';
 import type { AttributeState } from './index.ts';
 

@@ -1,4 +1,4 @@
-import type { Draft } from '../drafts.ts';
+import type { Draft } from '../listings/drafts.ts';
 import type { StoreRecord } from '../stores.ts';
 import { builderFieldIssues, judgeCategory, NO_SCHEMA } from './attributes.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';

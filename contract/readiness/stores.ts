@@ -1,4 +1,4 @@
-import { type DraftForm, targetStores } from '../drafts.ts';
+import { type DraftForm, targetStores } from '../listings/drafts.ts';
 import { type StoreRecord, storeEnabled, storeField } from '../stores.ts';
 import { textsOf, trimmed } from './draft-parts.ts';
 import type { CheckIssue, IssueKind, ListingReadiness } from './index.ts';

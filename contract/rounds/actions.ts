@@ -1,4 +1,4 @@
-import type { SkuCopyCandidates } from '../sku-copy.ts';
+import type { SkuCopyCandidates } from '../skus/texts.ts';
 import type { SkuRulesPreview, SourceCapture } from './frozen-source.ts';
 import type { RoundImageProgress, RoundImageResult } from './images.ts';
 import type {

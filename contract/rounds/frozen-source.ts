@@ -1,7 +1,8 @@
-import type { DraftSku } from '../drafts.ts';
-import type { SellingPoint } from '../image-suite.ts';
-import type { ProductFact } from '../preparation.ts';
-import type { PlannedSkuText } from '../product-plan.ts';
+import type { SellingPoint } from '../images/suite.ts';
+import type { DraftSku } from '../listings/drafts.ts';
+import type { PlannedSkuText } from '../products/plan.ts';
+import type { ProductFact } from '../products/preparation.ts';
+import type { LengthCheck, SkuTextRules } from '../skus/sop-sku-limits.ts';
 import type {
   CopyClaim,
   SkuCopyRow,
@@ -9,8 +10,7 @@ import type {
   SkuTextRepair,
   SkuValues,
   WordsPosition,
-} from '../sku-copy.ts';
-import type { LengthCheck, SkuTextRules } from '../sop-sku-limits.ts';
+} from '../skus/texts.ts';
 
 /**
  * What a prepared product lends its rounds: the facts, texts and prices that the seller has confirmed. Only the host makes it.

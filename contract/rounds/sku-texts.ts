@@ -1,5 +1,5 @@
-import type { DraftForm } from '../drafts.ts';
-import type { PreparationRecord } from '../preparation.ts';
+import type { DraftForm } from '../listings/drafts.ts';
+import type { PreparationRecord } from '../products/preparation.ts';
 import type {
   FactConflictWarning,
   SkuCopyCandidate,
@@ -8,7 +8,7 @@ import type {
   SkuCopyOrder,
   SkuCopyPreview,
   SkuDimension,
-} from '../sku-copy.ts';
+} from '../skus/texts.ts';
 import type { SkuRulesPreview } from './frozen-source.ts';
 import type { MultiLinkPlanState } from './state.ts';
 

@@ -1,4 +1,4 @@
-import type { DraftAttribute } from '../drafts.ts';
+import type { DraftAttribute } from '../listings/drafts.ts';
 
 /** What a round publishes, as it was when it was first started. */
 export interface RoundSnapshot {

@@ -1,4 +1,4 @@
-import type { DraftSku } from '../drafts.ts';
+import type { DraftSku } from '../listings/drafts.ts';
 import type { SnapshotOffer } from './snapshot.ts';
 
 /** The product that a round is made from, as the seller sees it before. */

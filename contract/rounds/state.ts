@@ -1,4 +1,4 @@
-import type { SkuDimension, SkuValues } from '../sku-copy.ts';
+import type { SkuDimension, SkuValues } from '../skus/texts.ts';
 import type { RoundSnapshot } from './snapshot.ts';
 
 /** The most links of a round, and the most stores that it is for. */

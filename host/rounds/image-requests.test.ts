@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { setImmediate as afterEvents } from 'node:timers/promises';
 import sharp from 'sharp';
-import { BUILTIN_IMAGE_PROFILE } from '../../contract/image-profiles.ts';
+import { BUILTIN_IMAGE_PROFILE } from '../../contract/images/channels.ts';
 import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/images.ts';
 import { openChannels } from '../../images/channels/index.ts';
 import { IMAGE_CHANNEL } from '../../images/providers/builtin-image-provider/channels.ts';
@@ -16,7 +16,7 @@ import { bytesDigest } from '../../platform/digest.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { blockFile, encryptWithoutPowerShell } from '../../platform/test-system.ts';
-import { create as createFaults } from '../../workbench/sources/multi-link-recovery-faults.ts';
+import { create as createFaults } from '../../skus/rounds/multi-link-recovery-faults.ts';
 import { createRoundImages } from './image-requests.ts';
 
 encryptWithoutPowerShell();

@@ -12,7 +12,7 @@ import { ProviderError } from '../../images/providers/provider-error.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { waitAtMost } from '../../platform/wait.ts';
-import type { RecoveryFaults } from '../../workbench/sources/multi-link-recovery-faults.ts';
+import type { RecoveryFaults } from '../../skus/rounds/multi-link-recovery-faults.ts';
 import type { ImageServices } from '../image-services.ts';
 import type { LastingWork } from '../lasting-work.ts';
 import { watchService } from './service-trouble.ts';

@@ -1,5 +1,5 @@
-import { ABOUT_IMAGE } from '../../contract/image-production.ts';
-import { OUT_OF_REACH } from '../../contract/single-image.ts';
+import { ABOUT_IMAGE } from '../../contract/images/production.ts';
+import { OUT_OF_REACH } from '../../contract/images/single-image.ts';
 import { type ProviderCode, ProviderError } from '../../images/providers/provider-error.ts';
 
 /** Keeps images from a service that would make none of them now. */

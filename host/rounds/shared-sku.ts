@@ -2,7 +2,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { requiredText } from '../../contract/payload.ts';
 import type { LinkState } from '../../contract/rounds/sku-texts.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { create, type SharedSkuRound } from '../../workbench/sources/multi-link-sku-shared.ts';
+import { create, type SharedSkuRound } from '../../skus/rounds/multi-link-sku-shared.ts';
 import type { Host } from '../collaborators.ts';
 import { chooseConfirmationRecord } from '../confirmation-record.ts';
 

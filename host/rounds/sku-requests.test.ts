@@ -7,9 +7,9 @@ import {
   type SharedSkuResult,
   type SkuApplyRequest,
 } from '../../contract/rounds/sku-texts.ts';
-import { capture } from '../../workbench/sources/multi-link-sku-input.ts';
-import { testBoundProduct } from '../../workbench/sources/test-bound-product.ts';
-import { testLink } from '../../workbench/sources/test-link.ts';
+import { capture } from '../../skus/rounds/multi-link-sku-input.ts';
+import { testBoundProduct } from '../../skus/rounds/test-bound-product.ts';
+import { testLink } from '../../skus/rounds/test-link.ts';
 import { handleMultiLinkSkuPreview } from './sku-requests.ts';
 
 const HEX = '0123456789abcdef'.repeat(2);

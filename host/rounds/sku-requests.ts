@@ -8,12 +8,12 @@ import {
   type SkuApplyRequest,
   type SkuRequestResult,
 } from '../../contract/rounds/sku-texts.ts';
-import type { SkuCopyCandidate } from '../../contract/sku-copy.ts';
+import type { SkuCopyCandidate } from '../../contract/skus/texts.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
-import type { RecoveryFaults } from '../../workbench/sources/multi-link-recovery-faults.ts';
-import { create, initialColumn } from '../../workbench/sources/multi-link-sku-shared.ts';
-import { preview } from '../../workbench/sources/multi-link-task-sku-preview.ts';
+import type { RecoveryFaults } from '../../skus/rounds/multi-link-recovery-faults.ts';
+import { create, initialColumn } from '../../skus/rounds/multi-link-sku-shared.ts';
+import { preview } from '../../skus/rounds/multi-link-task-sku-preview.ts';
 import type { Log } from '../startup-log.ts';
 
 /** The sidecar asks whether words fit the SKU texts of a product, or wants them in those of a link. */

@@ -1,5 +1,5 @@
-import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
-import { type ListingJob, mayHaveRecord } from '../../contract/listing-jobs.ts';
+import { type Draft, type DraftForm, targetStores } from '../../contract/listings/drafts.ts';
+import { type ListingJob, mayHaveRecord } from '../../contract/products/listing-jobs.ts';
 import { storeField } from '../../contract/stores.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { Draft, DraftCheck } from '../../contract/drafts.ts';
-import type { CheckAnswer, ListingCheck, ListingJob } from '../../contract/listing-jobs.ts';
+import type { Draft, DraftCheck } from '../../contract/listings/drafts.ts';
+import type { CheckAnswer, ListingCheck, ListingJob } from '../../contract/products/listing-jobs.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { draftDigest, readDraft, requireEditing } from './draft.ts';

@@ -1,5 +1,5 @@
-import type { ListingJob } from '../../contract/listing-jobs.ts';
-import type { ProductPlanRecord } from '../../contract/product-plan.ts';
+import type { ListingJob } from '../../contract/products/listing-jobs.ts';
+import type { ProductPlanRecord } from '../../contract/products/plan.ts';
 import { RUN_COMPLETE, RUN_PUBLISHED } from '../../contract/runs.ts';
 import type { TaskResult } from '../../contract/tasks.ts';
 import type { Service } from './service.ts';

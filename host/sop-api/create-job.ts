@@ -1,5 +1,5 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import type { JobView } from '../../contract/listing-jobs.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { failWith } from './jobs.ts';

@@ -1,5 +1,5 @@
-import type { Draft } from '../../contract/drafts.ts';
-import { type ListingJob, recordOf } from '../../contract/listing-jobs.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
+import { type ListingJob, recordOf } from '../../contract/products/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Approved } from './approval.ts';
 import type { Service } from './service.ts';

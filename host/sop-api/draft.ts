@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { DRAFT_IMAGES, type Draft, withoutImages } from '../../contract/drafts.ts';
-import type { ListingJob } from '../../contract/listing-jobs.ts';
+import { DRAFT_IMAGES, type Draft, withoutImages } from '../../contract/listings/drafts.ts';
+import type { ListingJob } from '../../contract/products/listing-jobs.ts';
 import { currentDigest, type KnownDigests, writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';

@@ -1,10 +1,10 @@
+import { DRAFT_GONE } from '../../contract/phrases.ts';
 import {
   EDITABLE_JOB_STATES,
   type JobView,
   type ListingJob,
   mayHaveRecord,
-} from '../../contract/listing-jobs.ts';
-import { DRAFT_GONE } from '../../contract/phrases.ts';
+} from '../../contract/products/listing-jobs.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';

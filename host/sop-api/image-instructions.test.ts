@@ -4,9 +4,9 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { MAIN_BRIEF, openInstructions } from '../../images/local/sop-image-prompt/test-instructions.ts';
 import { noLinks } from '../../platform/test-system.ts';
+import { testTable } from '../../skus/tables/test-table.ts';
 import { jobFolder } from '../../workbench/preparation/files/index.ts';
-import { testTable } from '../../workbench/sources/test-table.ts';
-import { openProposal } from './test-plan.ts';
+import { openProposal } from '../../workbench/preparation/plan-stage/test-plan.ts';
 
 test('a planned product is handed over with its photos, and without its prices and tables', async t => {
   const { root, id, service, attachNew, read, save } = await openProposal(t);

@@ -8,10 +8,10 @@ import {
   type DraftSku,
   MATERIAL_FOLDERS,
   type MaterialFolder,
-} from '../../contract/drafts.ts';
-import type { JobView, ListingJob } from '../../contract/listing-jobs.ts';
+} from '../../contract/listings/drafts.ts';
+import { unusableField } from '../../contract/listings/usable-form.ts';
 import { isRecord } from '../../contract/payload.ts';
-import { unusableField } from '../../contract/usable-form.ts';
+import type { JobView, ListingJob } from '../../contract/products/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { importFolder, readDraft, requireEditing, verifyAssets } from './draft.ts';
 import { failWith, requireEditable } from './jobs.ts';

@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../contract/commands/index.ts';
-import type { DraftSku } from '../../contract/drafts.ts';
-import type { CheckAnswer } from '../../contract/listing-jobs.ts';
+import type { DraftSku } from '../../contract/listings/drafts.ts';
+import type { CheckAnswer } from '../../contract/products/listing-jobs.ts';
 import { whenFree } from '../../platform/files.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
+import { fromTemplate, prepareProduct } from '../../workbench/preparation/test-bound-product.ts';
 import type { Filling } from '../collaborators.ts';
-import { fromTemplate, prepareProduct } from './test-bound-product.ts';
 import { deliver, openService, startService } from './test-service.ts';
 
 test('a folder of images becomes one listing that is published once', async t => {

@@ -1,4 +1,4 @@
-import type { JobState } from '../../contract/listing-jobs.ts';
+import type { JobState } from '../../contract/products/listing-jobs.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { changeJob, type Jobs } from './jobs.ts';

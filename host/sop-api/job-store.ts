@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import type { ListingJob } from '../../contract/listing-jobs.ts';
+import type { ListingJob } from '../../contract/products/listing-jobs.ts';
 import { openRecordStore, type RecordStore } from '../../platform/record-store.ts';
 import { PARTS_FOLDER } from '../../workbench/preparation/part-files.ts';
 

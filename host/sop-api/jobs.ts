@@ -1,4 +1,4 @@
-import { EDITABLE_JOB_STATES, type ListingJob } from '../../contract/listing-jobs.ts';
+import { EDITABLE_JOB_STATES, type ListingJob } from '../../contract/products/listing-jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';

@@ -1,6 +1,6 @@
 import { mkdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { MATERIAL_FOLDERS } from '../../contract/drafts.ts';
+import { MATERIAL_FOLDERS } from '../../contract/listings/drafts.ts';
 import { insideFolder, renameSafely, whenFree } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 

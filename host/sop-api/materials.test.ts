@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { ListingJob } from '../../contract/listing-jobs.ts';
+import type { ListingJob } from '../../contract/products/listing-jobs.ts';
 import { noLinks } from '../../platform/test-system.ts';
 import { readMaterials } from './materials.ts';
 import { claimMaterialsFolder, fillMaterialsFolder } from './materials-folder.ts';

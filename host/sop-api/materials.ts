@@ -1,9 +1,9 @@
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import { MATERIAL_FOLDERS } from '../../contract/drafts.ts';
-import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
 import { LARGEST_IMAGE, LARGEST_IMAGE_MB, MOST_IMAGES } from '../../contract/image-limits.ts';
-import type { ListingJob } from '../../contract/listing-jobs.ts';
+import { IMAGE_EXTENSIONS } from '../../contract/images/formats.ts';
+import { MATERIAL_FOLDERS } from '../../contract/listings/drafts.ts';
+import type { ListingJob } from '../../contract/products/listing-jobs.ts';
 import { currentDigest, type KnownDigests, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { materialsFolder, materialsRoot } from './materials-folder.ts';

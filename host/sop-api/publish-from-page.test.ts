@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { JobView } from '../../contract/listing-jobs.ts';
-import type { ProductionRequest } from '../../contract/orders.ts';
-import type { PreparationRecord } from '../../contract/preparation.ts';
-import type { AdoptedVersion, ListingHandoff, ProductPlan } from '../../contract/product-plan.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
+import type { ProductionRequest } from '../../contract/products/orders.ts';
+import type { AdoptedVersion, ListingHandoff, ProductPlan } from '../../contract/products/plan.ts';
+import type { PreparationRecord } from '../../contract/products/preparation.ts';
 import { takeSnapshot } from '../../workbench/plan/adopted-draft.ts';
 import { executionReadyPlan } from '../../workbench/plan/sop-product-plan/index.ts';
 import { checkPublish } from './publish-from-page.ts';

@@ -1,7 +1,7 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import type { Draft } from '../../contract/drafts.ts';
-import { type JobView, type ListingJob, recordOf } from '../../contract/listing-jobs.ts';
-import { keepsImages } from '../../contract/product-plan.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
+import { type JobView, type ListingJob, recordOf } from '../../contract/products/listing-jobs.ts';
+import { keepsImages } from '../../contract/products/plan.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { matchesSnapshot } from '../../workbench/plan/adopted-draft.ts';
 import { readDraft } from './draft.ts';

@@ -1,5 +1,5 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import type { ExecutionAnswer, JobView } from '../../contract/listing-jobs.ts';
+import type { ExecutionAnswer, JobView } from '../../contract/products/listing-jobs.ts';
 import type { TaskSelection } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';

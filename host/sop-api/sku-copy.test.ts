@@ -4,13 +4,13 @@ import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../contract/commands/index.ts';
-import { emptySku } from '../../contract/drafts.ts';
+import { emptySku } from '../../contract/listings/drafts.ts';
 import type {
   BuilderSkuCopyAction,
   DraftWithCopy,
   SkuCopyCandidates,
   SkuCopyPreview,
-} from '../../contract/sku-copy.ts';
+} from '../../contract/skus/texts.ts';
 import { type Between, openService } from './test-service.ts';
 
 const FILE = 'runtime/sop-api/builder-sku-copy.json';

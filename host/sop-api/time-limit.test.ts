@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { CommandType } from '../../contract/commands/index.ts';
-import type { JobState } from '../../contract/listing-jobs.ts';
+import type { JobState } from '../../contract/products/listing-jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
 import type { Filling } from '../collaborators.ts';
 import { type Between, deliver, openService } from './test-service.ts';

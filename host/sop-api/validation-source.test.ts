@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { messageOf } from '../../platform/failure.ts';
-import { fromTable, fromTemplate, prepareProduct } from './test-bound-product.ts';
+import { fromTable, fromTemplate, prepareProduct } from '../../workbench/preparation/test-bound-product.ts';
 import { openService } from './test-service.ts';
 
 test('only one product ever becomes the validation source, also when two are asked for at once', async t => {

@@ -1,12 +1,12 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import type { Draft } from '../../contract/drafts.ts';
-import type { ListingJob } from '../../contract/listing-jobs.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
+import type { ListingJob } from '../../contract/products/listing-jobs.ts';
 import type { SourceCapture } from '../../contract/rounds/frozen-source.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { capture } from '../../skus/rounds/multi-link-freeze-source.ts';
 import { currentMatrix } from '../../workbench/preparation/readiness.ts';
-import { capture } from '../../workbench/sources/multi-link-freeze-source.ts';
 import { readChecked } from './approval.ts';
 import { readDraft } from './draft.ts';
 import { type BindAnswer, bindAnswer, bindInTurn, requireLendable } from './prepare-bind.ts';

@@ -1,8 +1,8 @@
-import type { Draft } from '../../contract/drafts.ts';
-import type { ListedImagePlan } from '../../contract/image-plans.ts';
-import { type JobView, type ListingJob, mayHaveRecord } from '../../contract/listing-jobs.ts';
+import type { ListedImagePlan } from '../../contract/images/plans.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
-import type { PreparationRecord } from '../../contract/preparation.ts';
+import { type JobView, type ListingJob, mayHaveRecord } from '../../contract/products/listing-jobs.ts';
+import type { PreparationRecord } from '../../contract/products/preparation.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refreshPublication } from './confirm-published.ts';

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { ProductView } from '../../contract/listing-jobs.ts';
-import type { AdoptedImageProfile, AdoptedVersion, ProductPlanRecord } from '../../contract/product-plan.ts';
+import type { ProductView } from '../../contract/products/listing-jobs.ts';
+import type { AdoptedImageProfile, AdoptedVersion, ProductPlanRecord } from '../../contract/products/plan.ts';
 import type { Host } from '../collaborators.ts';
 import { startImagesAfter } from './adopted-images.ts';
 

@@ -1,4 +1,4 @@
-import type { AdoptedProduct, ImageStart, ProductView } from '../../contract/listing-jobs.ts';
+import type { AdoptedProduct, ImageStart, ProductView } from '../../contract/products/listing-jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
 import type { Host } from '../collaborators.ts';
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ReferencePreview } from '../../contract/product-reference.ts';
+import type { ReferencePreview } from '../../contract/products/reference.ts';
 import { reference } from '../../readers/product-reference.ts';
-import { openProduct } from '../sop-api/test-product.ts';
+import { openProduct } from '../../workbench/preparation/test-opened-product.ts';
 import { readBenchmark } from './benchmark.ts';
 
 type Entry = Parameters<typeof readBenchmark>[1]['entry'];

@@ -1,7 +1,7 @@
-import type { JobView } from '../../contract/listing-jobs.ts';
 import { text } from '../../contract/payload.ts';
-import type { ShownProduct } from '../../contract/preparation.ts';
-import type { ProductReference } from '../../contract/product-reference.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
+import type { ShownProduct } from '../../contract/products/preparation.ts';
+import type { ProductReference } from '../../contract/products/reference.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { platformURL } from '../../readers/platform-url.ts';

@@ -1,5 +1,5 @@
 import { localDay } from '../../contract/days.ts';
-import { categoryNames, type DraftForm, skuLabel, storeOffer } from '../../contract/drafts.ts';
+import { categoryNames, type DraftForm, skuLabel, storeOffer } from '../../contract/listings/drafts.ts';
 import { rangeText } from '../../contract/money.ts';
 import type { Desktop, Question } from '../../platform/desktop/index.ts';
 import type {

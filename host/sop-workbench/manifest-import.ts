@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Draft, DraftForm } from '../../contract/drafts.ts';
-import type { JobView, ListingJob } from '../../contract/listing-jobs.ts';
+import type { Draft, DraftForm } from '../../contract/listings/drafts.ts';
+import type { JobView, ListingJob } from '../../contract/products/listing-jobs.ts';
 import { type StoreRecord, storeField } from '../../contract/stores.ts';
 import { insideFolder, replaceFile } from '../../platform/files.ts';
 import type { Host, Workbench } from '../collaborators.ts';

@@ -3,7 +3,7 @@ import { globSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { IntakeReceipt } from '../../contract/photo-recognition.ts';
+import type { IntakeReceipt } from '../../contract/products/photo-recognition.ts';
 import { writeTemplate } from '../../sidecar/product-template/file.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import { noReference, openService } from '../sop-api/test-service.ts';

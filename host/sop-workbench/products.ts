@@ -6,8 +6,8 @@ import {
   type ProductAction,
   type ProductCommand,
 } from '../../contract/commands/on-products.ts';
-import type { ProductWithFiles } from '../../contract/listing-jobs.ts';
-import type { ShownProduct } from '../../contract/preparation.ts';
+import type { ProductWithFiles } from '../../contract/products/listing-jobs.ts';
+import type { ShownProduct } from '../../contract/products/preparation.ts';
 import type { Workbench, WorkbenchAnswers } from '../collaborators.ts';
 import { readBenchmark } from './benchmark.ts';
 import { jobId } from './index.ts';

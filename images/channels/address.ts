@@ -1,4 +1,4 @@
-import type { ImageProfile } from '../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../contract/images/channels.ts';
 import { ARK, JIMENG } from '../../contract/service-addresses.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { ImageProfile } from '../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../contract/images/channels.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { DamagedFileError, readJson, replaceFile } from '../../platform/files.ts';
 import { createTurns } from '../../platform/turns.ts';

@@ -1,7 +1,7 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
-import type { AcceptanceTexts } from '../../contract/image-decisions.ts';
-import type { ProductView } from '../../contract/listing-jobs.ts';
+import type { AcceptanceTexts } from '../../contract/images/decisions.ts';
 import { isFilled } from '../../contract/payload.ts';
+import type { ProductView } from '../../contract/products/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { requireImage } from './generate-image.ts';
 import { validateFrozenPlan } from './plan-checks.ts';

@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
-import type { ConnectorPlanView } from '../../contract/image-production.ts';
-import { NO_COMPLETE_VERDICT, NO_VISION_MODEL } from '../../contract/image-reviews.ts';
+import type { ConnectorPlanView } from '../../contract/images/production.ts';
+import { NO_COMPLETE_VERDICT, NO_VISION_MODEL } from '../../contract/images/reviews.ts';
 import { MODEL_BUSY } from '../../contract/phrases.ts';
-import { openOrderedImages } from '../../host/sop-api/test-images.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
 import type { Answer, Service } from '../../tests/setup/image-service.ts';
+import { openOrderedImages } from './test-images.ts';
 
 const IMAGE_REVIEW = 'builder.sop_single_image_review';
 const SET_REVIEW = 'builder.sop_image_review';

@@ -7,9 +7,9 @@ import {
   rangeText,
   retriesText,
   timesMade,
-} from '../../contract/image-costs.ts';
-import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
-import { onlyParts, partsText, withParts } from '../../contract/painted-parts.ts';
+} from '../../contract/images/costs.ts';
+import { onlyParts, partsText, withParts } from '../../contract/images/painted-parts.ts';
+import { IMAGE_KINDS, KIND_NAMES } from '../../contract/images/suite.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPart, isPassthrough } from './plan-record.ts';

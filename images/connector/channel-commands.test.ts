@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
-import type { ImageProfile, ImageProfileForm } from '../../contract/image-profiles.ts';
+import type { ImageProfile, ImageProfileForm } from '../../contract/images/channels.ts';
 import { ARK, JIMENG } from '../../contract/service-addresses.ts';
 import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
 import { openChannels } from '../channels/index.ts';

@@ -1,5 +1,5 @@
 import type { AnswersOf } from '../../contract/commands/index.ts';
-import type { ImageChannel, ImageProfile } from '../../contract/image-profiles.ts';
+import type { ImageChannel, ImageProfile } from '../../contract/images/channels.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { waitAtMost } from '../../platform/wait.ts';
 import { endpoint } from '../channels/address.ts';

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { ConnectorPlanView, ImageSlotState } from '../../contract/image-production.ts';
-import { openOrderedImages } from '../../host/sop-api/test-images.ts';
-import { makeUntilKilled } from '../../host/sop-api/test-killed-maker.ts';
+import type { ConnectorPlanView, ImageSlotState } from '../../contract/images/production.ts';
 import { KILLED } from '../../platform/test-killed.ts';
+import { openOrderedImages } from './test-images.ts';
+import { makeUntilKilled } from './test-killed-maker.ts';
 
 const REVIEWS = ['builder.sop_single_image_review', 'builder.sop_image_review'] as const;
 const [IMAGE_REVIEW, SET_REVIEW] = REVIEWS;

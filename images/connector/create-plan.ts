@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { PayloadOf } from '../../contract/commands/index.ts';
-import type { PlanQualification, PlanReference } from '../../contract/image-production.ts';
-import { type ImageProfile, isSameChannel } from '../../contract/image-profiles.ts';
-import type { PlanningSource } from '../../contract/image-suite.ts';
-import { channelProducer, type ProductionRequest } from '../../contract/orders.ts';
-import { isQualification } from '../../contract/product-photos.ts';
+import { type ImageProfile, isSameChannel } from '../../contract/images/channels.ts';
+import type { PlanQualification, PlanReference } from '../../contract/images/production.ts';
+import type { PlanningSource } from '../../contract/images/suite.ts';
+import { channelProducer, type ProductionRequest } from '../../contract/products/orders.ts';
+import { isQualification } from '../../contract/products/photos.ts';
 import { isDigest, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { requireOfficialHost } from '../channels/address.ts';

@@ -1,7 +1,7 @@
-import { shownDesign } from '../../contract/image-designs.ts';
-import type { ImageProfile } from '../../contract/image-profiles.ts';
-import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
-import type { ProductionInput } from '../../contract/orders.ts';
+import type { ImageProfile } from '../../contract/images/channels.ts';
+import { shownDesign } from '../../contract/images/designs.ts';
+import type { ImageSlot, PlanningSource } from '../../contract/images/suite.ts';
+import type { ProductionInput } from '../../contract/products/orders.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { endpoint } from '../channels/address.ts';
 import { planningContext } from '../design/planning-context.ts';

@@ -1,14 +1,14 @@
-import type { DrawingMethod } from '../../contract/drawn-images.ts';
-import type { ImageAsset } from '../../contract/image-production.ts';
+import type { DrawingMethod } from '../../contract/images/drawn-images.ts';
+import type { T1Recipe } from '../../contract/images/marketing-image.ts';
+import type { ImageAsset } from '../../contract/images/production.ts';
+import type { StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import {
   type ImageSlot,
   type PlanningSource,
   type SlotRecipe,
   stylePhotoId,
-} from '../../contract/image-suite.ts';
-import type { T1Recipe } from '../../contract/marketing-image.ts';
-import type { ImageTransform, ProductionInput, ProductionRequest } from '../../contract/orders.ts';
-import type { StoreStyleVisual } from '../../contract/store-styles.ts';
+} from '../../contract/images/suite.ts';
+import type { ImageTransform, ProductionInput, ProductionRequest } from '../../contract/products/orders.ts';
 import { bytesDigest, readUnchanged, writtenDigest } from '../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';

@@ -3,16 +3,16 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import { targetStores } from '../../contract/drafts.ts';
-import type { DraftEdit } from '../../contract/image-plans.ts';
-import type { ProductionRequest } from '../../contract/orders.ts';
-import { DEFAULT_VISUAL } from '../../contract/store-styles.ts';
-import { openConnector, orderImages } from '../../host/sop-api/test-images.ts';
+import type { DraftEdit } from '../../contract/images/plans.ts';
+import { DEFAULT_VISUAL } from '../../contract/images/store-styles.ts';
+import { targetStores } from '../../contract/listings/drafts.ts';
+import type { ProductionRequest } from '../../contract/products/orders.ts';
 import { DrawingError } from '../../platform/desktop/drawing.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { openImageService } from '../../tests/setup/image-service.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import { createRegistry } from '../local/sop-store-style.ts';
+import { openConnector, orderImages } from './test-images.ts';
 
 const EVIDENCE = { evidence: '逐张核对过', ai_label_evidence: '没有使用AI生成' };
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../contract/image-suite.ts';
-import type { ProductionInput } from '../../contract/orders.ts';
+import type { ImageSlot } from '../../contract/images/suite.ts';
+import type { ProductionInput } from '../../contract/products/orders.ts';
 import { skuPresentation } from './drawn-slots.ts';
 
 test('the image of a SKU shows as many pieces as the SKU has', () => {

@@ -1,9 +1,9 @@
-import { drawingMethod } from '../../contract/drawn-images.ts';
-import { factText, skuImageText } from '../../contract/fact-texts.ts';
-import { type ImageSlot, type PlanningSource, stylePhotoId } from '../../contract/image-suite.ts';
-import type { ProductionInput } from '../../contract/orders.ts';
+import { drawingMethod } from '../../contract/images/drawn-images.ts';
+import { type ImageSlot, type PlanningSource, stylePhotoId } from '../../contract/images/suite.ts';
+import { factText, skuImageText } from '../../contract/products/fact-texts.ts';
+import type { ProductionInput } from '../../contract/products/orders.ts';
 import { Refusal } from '../../platform/refusal.ts';
-import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { sourceImages } from '../../skus/photos/sop-source-images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { planningContext } from '../design/planning-context.ts';
 import { validateDetail } from '../design/sop-detail-template/index.ts';

@@ -1,4 +1,4 @@
-import type { ImageProfile, ImageProfileForm } from '../../contract/image-profiles.ts';
+import type { ImageProfile, ImageProfileForm } from '../../contract/images/channels.ts';
 import { asText } from '../../contract/payload.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { ImageChannels } from '../channels/index.ts';

@@ -1,6 +1,6 @@
-import { isDrawnHere, isLost, isPaidFor } from '../../contract/image-costs.ts';
-import type { SlotReview } from '../../contract/image-production.ts';
-import { withParts } from '../../contract/painted-parts.ts';
+import { isDrawnHere, isLost, isPaidFor } from '../../contract/images/costs.ts';
+import { withParts } from '../../contract/images/painted-parts.ts';
+import type { SlotReview } from '../../contract/images/production.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { endedReplacement } from './ended-replacement.ts';
 import { generateSlotImage, requireImage } from './generate-image.ts';

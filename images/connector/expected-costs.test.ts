@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Settlement } from '../../contract/image-decisions.ts';
+import type { Settlement } from '../../contract/images/decisions.ts';
 import { paidImages } from './expected-costs.ts';
 import type { ConnectorSlot } from './plan-record.ts';
 

@@ -6,8 +6,8 @@ import {
   isPaidFor,
   paidRequests,
   timesMade,
-} from '../../contract/image-costs.ts';
-import { withParts } from '../../contract/painted-parts.ts';
+} from '../../contract/images/costs.ts';
+import { withParts } from '../../contract/images/painted-parts.ts';
 import { type ConnectorPlan, isUnchecked } from './plan-record.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
 import { hasWhollyPassed } from './reviews/set-review.ts';

@@ -1,5 +1,5 @@
-import type { FailureReason, ImagePlanState } from '../../contract/image-production.ts';
-import { withParts } from '../../contract/painted-parts.ts';
+import { withParts } from '../../contract/images/painted-parts.ts';
+import type { FailureReason, ImagePlanState } from '../../contract/images/production.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 
 /** A problem of the product's facts or photos. The seller settles it there, not in the images. */

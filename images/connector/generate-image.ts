@@ -1,15 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { isDrawnHere } from '../../contract/image-costs.ts';
-import { ABOUT_IMAGE, type ConnectorAttempt, type ImageAsset } from '../../contract/image-production.ts';
-import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
-import { partsOf } from '../../contract/painted-parts.ts';
+import { isDrawnHere } from '../../contract/images/costs.ts';
+import { partsOf } from '../../contract/images/painted-parts.ts';
+import { ABOUT_IMAGE, type ConnectorAttempt, type ImageAsset } from '../../contract/images/production.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
+import type { ProductionInput, ProductionRequest } from '../../contract/products/orders.ts';
 import { bytesDigest, currentDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited, replaceFile } from '../../platform/files.ts';
 import { type ImageSize, nativeImage } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { sourceImages } from '../../skus/photos/sop-source-images.ts';
 import { VERSION } from '../design/sop-image-prompt-orchestrator/index.ts';
 import { LARGEST } from '../providers/bounded-body.ts';
 import type {

@@ -3,9 +3,9 @@ import { appendFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from
 import { join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import { NO_VISION_MODEL } from '../../contract/image-reviews.ts';
-import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+import { NO_VISION_MODEL } from '../../contract/images/reviews.ts';
 import { bytesDigest } from '../../platform/digest.ts';
+import { openOrderedImages } from './test-images.ts';
 
 const IMAGE_REVIEW = 'builder.sop_single_image_review';
 const SET_REVIEW = 'builder.sop_image_review';

@@ -1,7 +1,7 @@
 import type { PayloadOf, ResultOf } from '../../contract/commands/index.ts';
-import { NOTHING_PAID } from '../../contract/image-costs.ts';
-import type { ConnectorPlanView } from '../../contract/image-production.ts';
-import type { ProductView } from '../../contract/listing-jobs.ts';
+import { NOTHING_PAID } from '../../contract/images/costs.ts';
+import type { ConnectorPlanView } from '../../contract/images/production.ts';
+import type { ProductView } from '../../contract/products/listing-jobs.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';

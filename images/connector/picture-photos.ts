@@ -1,6 +1,6 @@
-import type { ImageInProduction, PlanningSource } from '../../contract/image-suite.ts';
-import type { ProductionInput } from '../../contract/orders.ts';
-import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import type { ImageInProduction, PlanningSource } from '../../contract/images/suite.ts';
+import type { ProductionInput } from '../../contract/products/orders.ts';
+import { sourceImages } from '../../skus/photos/sop-source-images.ts';
 import { referencesForSlot } from '../design/sop-product-anchors.ts';
 
 /** The photos that a picture is made from, and compared with. A part of an image only has the light and the colours of its photo. */

@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
-import { plainPurpose } from '../../contract/drawn-images.ts';
-import type { PlanIssue } from '../../contract/image-production.ts';
-import type { ImageProfile } from '../../contract/image-profiles.ts';
-import { type ImageInProduction, type ImageSlot, KIND_NAMES } from '../../contract/image-suite.ts';
-import type { ProductionInput } from '../../contract/orders.ts';
+import type { ImageProfile } from '../../contract/images/channels.ts';
+import { plainPurpose } from '../../contract/images/drawn-images.ts';
+import type { PlanIssue } from '../../contract/images/production.ts';
+import { type ImageInProduction, type ImageSlot, KIND_NAMES } from '../../contract/images/suite.ts';
+import type { ProductionInput } from '../../contract/products/orders.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { planningContext } from '../design/planning-context.ts';

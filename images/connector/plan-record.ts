@@ -1,5 +1,7 @@
-import { isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
-import type { ExtraRetryAuthorization, LocalReplacement, Settled } from '../../contract/image-decisions.ts';
+import type { ImageProfile } from '../../contract/images/channels.ts';
+import { isPaidFor, retriesLeft } from '../../contract/images/costs.ts';
+import type { ExtraRetryAuthorization, LocalReplacement, Settled } from '../../contract/images/decisions.ts';
+import { partsOf, type WithParts, withParts } from '../../contract/images/painted-parts.ts';
 import type {
   ConnectorAttempt,
   FailureReason,
@@ -14,14 +16,12 @@ import type {
   ReviewJournal,
   SetReview,
   SlotReview,
-} from '../../contract/image-production.ts';
-import type { ImageProfile } from '../../contract/image-profiles.ts';
-import type { PromptBundle } from '../../contract/image-prompts.ts';
-import type { RightsBinding } from '../../contract/image-rights.ts';
-import type { ImageInProduction } from '../../contract/image-suite.ts';
-import type { ProductionInput } from '../../contract/orders.ts';
-import { partsOf, type WithParts, withParts } from '../../contract/painted-parts.ts';
-import type { ProviderDiagnostic } from '../../contract/provider-diagnostic.ts';
+} from '../../contract/images/production.ts';
+import type { PromptBundle } from '../../contract/images/prompts.ts';
+import type { ProviderDiagnostic } from '../../contract/images/provider-diagnostic.ts';
+import type { RightsBinding } from '../../contract/images/rights.ts';
+import type { ImageInProduction } from '../../contract/images/suite.ts';
+import type { ProductionInput } from '../../contract/products/orders.ts';
 
 /** How the images of an order are made, and how far each of them is. Nothing else knows it after a restart. */
 export interface ConnectorPlan extends Pick<ProductionInput, 'visual_dna' | 'style_profiles'> {

@@ -1,4 +1,5 @@
 import { relative, sep } from 'node:path';
+import { withParts } from '../../contract/images/painted-parts.ts';
 import type {
   ConnectorPlanView,
   ConnectorSlotView,
@@ -7,8 +8,7 @@ import type {
   DiagnosticsView,
   FailureReason,
   ReviewJournal,
-} from '../../contract/image-production.ts';
-import { withParts } from '../../contract/painted-parts.ts';
+} from '../../contract/images/production.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { cachedThumbnail } from '../../platform/thumbnails.ts';
 import { extraRetries } from './decisions/extra-retry.ts';

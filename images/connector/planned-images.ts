@@ -1,7 +1,7 @@
-import type { FailureReason } from '../../contract/image-production.ts';
-import type { PromptBundle } from '../../contract/image-prompts.ts';
-import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
-import type { WithParts } from '../../contract/painted-parts.ts';
+import type { WithParts } from '../../contract/images/painted-parts.ts';
+import type { FailureReason } from '../../contract/images/production.ts';
+import type { PromptBundle } from '../../contract/images/prompts.ts';
+import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/images/suite.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import type { ConnectorSlot } from './plan-record.ts';
 

@@ -1,8 +1,8 @@
-import { isDrawnHere, isLost } from '../../contract/image-costs.ts';
-import type { Unsettled } from '../../contract/image-decisions.ts';
-import { imageNumbers, KIND_NAMES } from '../../contract/image-suite.ts';
-import { linesOf } from '../../contract/image-texts.ts';
-import { partsText, withParts } from '../../contract/painted-parts.ts';
+import { isDrawnHere, isLost } from '../../contract/images/costs.ts';
+import type { Unsettled } from '../../contract/images/decisions.ts';
+import { partsText, withParts } from '../../contract/images/painted-parts.ts';
+import { imageNumbers, KIND_NAMES } from '../../contract/images/suite.ts';
+import { linesOf } from '../../contract/images/texts.ts';
 import { partName } from './parts/plan-parts.ts';
 import { type ConnectorSlot, isPart } from './plan-record.ts';
 

@@ -1,4 +1,4 @@
-import { IMAGES_FINISHED, type ProgressStatus } from '../../contract/orders.ts';
+import { IMAGES_FINISHED, type ProgressStatus } from '../../contract/products/orders.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import type { ConnectorPlan } from './plan-record.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageInProduction } from '../../contract/image-suite.ts';
-import type { ProductionInput } from '../../contract/orders.ts';
+import type { ImageInProduction } from '../../contract/images/suite.ts';
+import type { ProductionInput } from '../../contract/products/orders.ts';
 import { promptsFor } from './prompts.ts';
 
 test('a service gets the main photos of a product first, and no more than it takes', () => {

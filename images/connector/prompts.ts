@@ -1,6 +1,6 @@
-import type { PromptBundle } from '../../contract/image-prompts.ts';
-import type { ImageInProduction, PlanningSource } from '../../contract/image-suite.ts';
-import type { ProductionInput } from '../../contract/orders.ts';
+import type { PromptBundle } from '../../contract/images/prompts.ts';
+import type { ImageInProduction, PlanningSource } from '../../contract/images/suite.ts';
+import type { ProductionInput } from '../../contract/products/orders.ts';
 import {
   buildContext,
   buildPrompt,

@@ -1,5 +1,5 @@
-import type { ImageProfile } from '../../contract/image-profiles.ts';
-import type { ProviderDiagnostic } from '../../contract/provider-diagnostic.ts';
+import type { ImageProfile } from '../../contract/images/channels.ts';
+import type { ProviderDiagnostic } from '../../contract/images/provider-diagnostic.ts';
 import { ARK } from '../../contract/service-addresses.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { capabilityFor } from '../providers/sop-image-capabilities.ts';

@@ -1,18 +1,18 @@
-import { isDrawnHere } from '../../contract/image-costs.ts';
-import type { AcceptanceTexts } from '../../contract/image-decisions.ts';
-import type { SlotReview } from '../../contract/image-production.ts';
+import { isDrawnHere } from '../../contract/images/costs.ts';
+import type { AcceptanceTexts } from '../../contract/images/decisions.ts';
+import type { SlotReview } from '../../contract/images/production.ts';
 import type {
   DeliveredAsset,
   ImageReview,
   ProductionInput,
   ProductionRequest,
   ReviewEntry,
-} from '../../contract/orders.ts';
+} from '../../contract/products/orders.ts';
 import { bytesDigest, readUnchanged, writtenDigest } from '../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { sourceImages } from '../../skus/photos/sop-source-images.ts';
 import { create as createLineage } from '../plans/sop-image-lineage.ts';
 import { partReceipts } from './parts/part-receipts.ts';
 import { photosFor } from './picture-photos.ts';

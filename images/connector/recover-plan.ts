@@ -1,4 +1,4 @@
-import { withParts } from '../../contract/painted-parts.ts';
+import { withParts } from '../../contract/images/painted-parts.ts';
 import { endedReplacement } from './ended-replacement.ts';
 import { SLOTS_BY_OUTCOME } from './generate-image.ts';
 import {

@@ -1,11 +1,11 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
-import type { PlanReference } from '../../contract/image-production.ts';
+import type { PlanReference } from '../../contract/images/production.ts';
 import type {
   BoundRight,
   RightsBinding,
   RightsIdentity,
   RightsSnapshot,
-} from '../../contract/image-rights.ts';
+} from '../../contract/images/rights.ts';
 import { isDigest, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { imageRights } from '../plans/sop-image-license-registry/index.ts';

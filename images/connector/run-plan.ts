@@ -1,12 +1,12 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
-import { isDrawnHere, isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
-import { LONGEST_REASON, type RejectedSlot } from '../../contract/image-decisions.ts';
-import type { JobView } from '../../contract/listing-jobs.ts';
+import { isDrawnHere, isPaidFor, retriesLeft } from '../../contract/images/costs.ts';
+import { LONGEST_REASON, type RejectedSlot } from '../../contract/images/decisions.ts';
+import { withParts } from '../../contract/images/painted-parts.ts';
 import { modelPriceNow } from '../../contract/model-price.ts';
-import { hasBegunImages, type ProductionRequest } from '../../contract/orders.ts';
-import { withParts } from '../../contract/painted-parts.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
+import { hasBegunImages, type ProductionRequest } from '../../contract/products/orders.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { approvalQuestion } from './approval-question.ts';
 import { costNotice, createImagePlan, type PlanWish, requireProducer } from './create-plan.ts';

@@ -1,4 +1,4 @@
-import type { ImageProfile, ImageProfileForm } from '../../contract/image-profiles.ts';
+import type { ImageProfile, ImageProfileForm } from '../../contract/images/channels.ts';
 import { asList, asText } from '../../contract/payload.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';

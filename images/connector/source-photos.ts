@@ -1,12 +1,12 @@
 import { join } from 'node:path';
-import type { SourcePhotos } from '../../contract/image-production.ts';
+import type { SourcePhotos } from '../../contract/images/production.ts';
 import { readUnchanged } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { thumbnailOf } from '../../platform/thumbnails.ts';
-import { imageDiagnostics, sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { imageDiagnostics, sourceImages } from '../../skus/photos/sop-source-images.ts';
 import { type Connector, readOpenOrder } from './surroundings.ts';
 
 /** The photos of an order as they are now, and why some of them can't be used. */

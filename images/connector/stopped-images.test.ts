@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { SIDECAR_ENDED } from '../../contract/phrases.ts';
-import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+import { openOrderedImages } from './test-images.ts';
 
 test('after an update that was not installed, the images go on where they stopped', async t => {
   const { images, open, wish, finish } = await openOrderedImages(t);

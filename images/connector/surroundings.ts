@@ -1,6 +1,6 @@
 import type { Invoke } from '../../contract/commands/index.ts';
-import type { JobView } from '../../contract/listing-jobs.ts';
-import { isOpenOrder, type ProductionRequest } from '../../contract/orders.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
+import { isOpenOrder, type ProductionRequest } from '../../contract/products/orders.ts';
 import type { Desktop } from '../../platform/desktop/index.ts';
 import { currentDigest, type KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';

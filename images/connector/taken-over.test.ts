@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { ConnectorPlanView } from '../../contract/image-production.ts';
+import type { ConnectorPlanView } from '../../contract/images/production.ts';
 import { MODEL_BUSY } from '../../contract/phrases.ts';
-import { openOrderedImages } from '../../host/sop-api/test-images.ts';
 import { requestFolder } from '../../workbench/preparation/files/index.ts';
+import { openOrderedImages } from './test-images.ts';
 
 test('a changed product waits for the images of its last plan, and does not pay for them again', async t => {
   const { images, open, wish, finish, read, act, order, script, sent } = await openOrderedImages(t);

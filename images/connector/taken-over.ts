@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { isLost } from '../../contract/image-costs.ts';
-import type { ImageAsset } from '../../contract/image-production.ts';
-import { partsOf, withParts } from '../../contract/painted-parts.ts';
+import { isLost } from '../../contract/images/costs.ts';
+import { partsOf, withParts } from '../../contract/images/painted-parts.ts';
+import type { ImageAsset } from '../../contract/images/production.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import { insideFolder, readIfPresent, replaceFile } from '../../platform/files.ts';
 import { fileName, ORIGINALS, pathOf } from './image-files.ts';

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { request } from 'node:https';
 import type { TLSSocket } from 'node:tls';
-import type { ConnectionTest } from '../../contract/image-profiles.ts';
+import type { ConnectionTest } from '../../contract/images/channels.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 const LIMIT_MS = 15_000;

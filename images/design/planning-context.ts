@@ -1,6 +1,6 @@
-import type { PlanningSource } from '../../contract/image-suite.ts';
-import type { ProductionInput } from '../../contract/orders.ts';
-import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import type { PlanningSource } from '../../contract/images/suite.ts';
+import type { ProductionInput } from '../../contract/products/orders.ts';
+import { sourceImages } from '../../skus/photos/sop-source-images.ts';
 
 export type PlanningContext = ReturnType<typeof planningContext>;
 

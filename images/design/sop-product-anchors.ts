@@ -1,7 +1,7 @@
-import type { DraftSku } from '../../contract/drafts.ts';
-import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
+import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/images/suite.ts';
+import type { DraftSku } from '../../contract/listings/drafts.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { anchorRoles } from '../../workbench/sources/sop-source-images.ts';
+import { anchorRoles } from '../../skus/photos/sop-source-images.ts';
 import { skusIn } from './sop-image-director/sku-images.ts';
 import { repairFor } from './sop-image-prompt-orchestrator/retry.ts';
 

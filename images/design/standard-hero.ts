@@ -1,4 +1,4 @@
-import type { ImageSlot } from '../../contract/image-suite.ts';
+import type { ImageSlot } from '../../contract/images/suite.ts';
 
 /** A standard image shows the product alone, cut from its own photo. There are two, each on its own background. */
 export const STANDARD_BACKGROUNDS = ['#ffffff', '#f5f5f5'] as const;

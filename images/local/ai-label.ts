@@ -1,6 +1,6 @@
-import type { AuxiliaryLabel, LabelRect } from '../../contract/image-decisions.ts';
+import type { AuxiliaryLabel, LabelRect } from '../../contract/images/decisions.ts';
+import type { Rect } from '../../contract/images/store-styles.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { Rect } from '../../contract/store-styles.ts';
 import type { ImageSize } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { type Draw, drawPage, photoForPage } from './drawn-image.ts';

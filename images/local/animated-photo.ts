@@ -1,4 +1,4 @@
-import { IMAGE_FORMATS, imageFormat } from '../../contract/image-formats.ts';
+import { IMAGE_FORMATS, imageFormat } from '../../contract/images/formats.ts';
 
 /** Whether a file holds several pictures that are shown one after the other. */
 export function isAnimated(bytes: Buffer): boolean {

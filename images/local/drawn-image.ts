@@ -1,5 +1,5 @@
-import { IMAGE_FORMATS, imageFormat } from '../../contract/image-formats.ts';
-import type { Rect, StoreStyleVisual } from '../../contract/store-styles.ts';
+import { IMAGE_FORMATS, imageFormat } from '../../contract/images/formats.ts';
+import type { Rect, StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import { DrawingError } from '../../platform/desktop/drawing.ts';
 import type { Drawing, Drawn } from '../../platform/desktop/index.ts';
 import { nativeImage } from '../../platform/images.ts';

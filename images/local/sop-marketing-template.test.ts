@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
-import type { ImageSlot } from '../../contract/image-suite.ts';
-import type { T1Recipe } from '../../contract/marketing-image.ts';
+import type { T1Recipe } from '../../contract/images/marketing-image.ts';
+import type { ImageSlot } from '../../contract/images/suite.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { fact, photo, sku } from '../design/sop-image-director/test-suite.ts';
 import { SCENE, type T1Context, textForT1 } from './sop-marketing-template.ts';

@@ -1,11 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { DraftSku } from '../../contract/drafts.ts';
-import { says } from '../../contract/fact-pieces.ts';
-import { generalFacts } from '../../contract/fact-texts.ts';
-import type { ImageFact, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
-import type { FactText, T1Card, T1Recipe } from '../../contract/marketing-image.ts';
+import type { FactText, T1Card, T1Recipe } from '../../contract/images/marketing-image.ts';
+import { DEFAULT_VISUAL, type StoreStyleVisual } from '../../contract/images/store-styles.ts';
+import type { ImageFact, ImageSlot, PlanningSource } from '../../contract/images/suite.ts';
+import type { DraftSku } from '../../contract/listings/drafts.ts';
 import { asList, isFilled } from '../../contract/payload.ts';
-import { DEFAULT_VISUAL, type StoreStyleVisual } from '../../contract/store-styles.ts';
+import { says } from '../../contract/products/fact-pieces.ts';
+import { generalFacts } from '../../contract/products/fact-texts.ts';
 import { readUnchanged } from '../../platform/digest.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { type Draw, type DrawnImage, drawPage, photoForPage } from './drawn-image.ts';

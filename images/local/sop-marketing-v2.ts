@@ -1,10 +1,10 @@
+import { DEFAULT_VISUAL, type StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import {
   type ImageSlot,
   type PlanningSource,
   type StyleReferences,
   stylePhotoId,
-} from '../../contract/image-suite.ts';
-import { DEFAULT_VISUAL, type StoreStyleVisual } from '../../contract/store-styles.ts';
+} from '../../contract/images/suite.ts';
 import { bytesDigest, readUnchanged } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { type EvidenceData, validateSlot } from '../design/sop-image-content-v2/index.ts';

@@ -8,9 +8,14 @@ import {
   type LocalMaterial,
   type LocalPromptJob,
   type LocalSku,
-} from '../../contract/image-briefs.ts';
+} from '../../contract/images/briefs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import { type FaultyFile, faultSentences, sizeFault, UNREADABLE } from '../../contract/photo-fault.ts';
+import {
+  type FaultyFile,
+  faultSentences,
+  sizeFault,
+  UNREADABLE,
+} from '../../contract/products/photo-fault.ts';
 import { currentDigest, textDigest } from '../../platform/digest.ts';
 import {
   DamagedFileError,

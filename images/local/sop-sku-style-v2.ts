@@ -1,4 +1,4 @@
-import type { Rect } from '../../contract/store-styles.ts';
+import type { Rect } from '../../contract/images/store-styles.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { type Draw, drawPage, photoForPage } from './drawn-image.ts';

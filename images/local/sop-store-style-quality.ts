@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
-import { DRAWING_METHODS } from '../../contract/drawn-images.ts';
-import type { Rect, StoreStyleVisual, StyleQualityReport } from '../../contract/store-styles.ts';
+import { DRAWING_METHODS } from '../../contract/images/drawn-images.ts';
+import type { Rect, StoreStyleVisual, StyleQualityReport } from '../../contract/images/store-styles.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';

@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { FORBIDDEN, type StoreStyleProfile } from '../../contract/store-styles.ts';
+import { FORBIDDEN, type StoreStyleProfile } from '../../contract/images/store-styles.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { createRegistry, storeIds, validateVisual } from './sop-store-style.ts';
 

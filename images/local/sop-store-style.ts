@@ -3,14 +3,14 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
-import { type DraftForm, targetStores } from '../../contract/drafts.ts';
-import { isFilled, isRecord } from '../../contract/payload.ts';
 import {
   FORBIDDEN,
   type StoreStyleBinding,
   type StoreStyleProfile,
   type StoreStyleVisual,
-} from '../../contract/store-styles.ts';
+} from '../../contract/images/store-styles.ts';
+import { type DraftForm, targetStores } from '../../contract/listings/drafts.ts';
+import { isFilled, isRecord } from '../../contract/payload.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { createTurns } from '../../platform/turns.ts';

@@ -1,9 +1,9 @@
 import { realpath } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import type { ImageAsset, SlotReview } from '../../contract/image-production.ts';
-import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
-import type { T1Card, T1Recipe } from '../../contract/marketing-image.ts';
+import type { T1Card, T1Recipe } from '../../contract/images/marketing-image.ts';
+import type { ImageAsset, SlotReview } from '../../contract/images/production.ts';
+import type { ImageSlot, PlanningSource } from '../../contract/images/suite.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import { DEFAULT_VISUAL, type Rect, type StoreStyleVisual } from '../../contract/store-styles.ts';
+import { DEFAULT_VISUAL, type Rect, type StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import { testDesktop } from '../../platform/desktop/test-desktop.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { DrawnImage } from './drawn-image.ts';

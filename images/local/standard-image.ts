@@ -1,4 +1,4 @@
-import type { StoreStyleVisual } from '../../contract/store-styles.ts';
+import type { StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import { ImageError } from '../../platform/images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { isAnimated } from './animated-photo.ts';

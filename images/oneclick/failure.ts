@@ -1,4 +1,4 @@
-import type { OneclickCode } from '../../contract/oneclick-set.ts';
+import type { OneclickCode } from '../../contract/images/oneclick-set.ts';
 import { Refusal } from '../../platform/refusal.ts';
 
 /** A refusal that tells the page in which way to show it. */

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { cpSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, type TestContext, test } from 'node:test';
-import type { ImageProfile } from '../../contract/image-profiles.ts';
-import type { OneclickSet } from '../../contract/oneclick-set.ts';
+import type { ImageProfile } from '../../contract/images/channels.ts';
+import type { OneclickSet } from '../../contract/images/oneclick-set.ts';
 import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
 import {
   type Answer,

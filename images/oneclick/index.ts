@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import type { OneclickBudget } from '../../contract/oneclick-set.ts';
+import type { OneclickBudget } from '../../contract/images/oneclick-set.ts';
 import { isDigest } from '../../platform/digest.ts';
 import { type AtWork, atWork } from './at-work.ts';
 import { config } from './config.ts';

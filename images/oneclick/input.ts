@@ -1,9 +1,9 @@
-import type { CopySkill } from '../../contract/copy-skills.ts';
-import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
+import type { SourceImage } from '../../contract/images/source-images.ts';
+import type { DraftForm, DraftSku } from '../../contract/listings/drafts.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { IntakeCandidate } from '../../contract/photo-recognition.ts';
-import type { PreparationRecord, ProductFact } from '../../contract/preparation.ts';
-import type { SourceImage } from '../../contract/source-images.ts';
+import type { CopySkill } from '../../contract/products/copy-skills.ts';
+import type { IntakeCandidate } from '../../contract/products/photo-recognition.ts';
+import type { PreparationRecord, ProductFact } from '../../contract/products/preparation.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { pathBelow } from './place.ts';
 

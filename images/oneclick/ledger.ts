@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { RAISE_LIMIT } from '../../contract/oneclick-set.ts';
+import { RAISE_LIMIT } from '../../contract/images/oneclick-set.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { DamagedFileError, readJson, replaceFile } from '../../platform/files.ts';
 import { createTurns } from '../../platform/turns.ts';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { isAccepted } from '../../contract/oneclick-set.ts';
+import { isAccepted } from '../../contract/images/oneclick-set.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import type { AtWork } from './at-work.ts';
 import { requireGoodCopy } from './copy-rules.ts';

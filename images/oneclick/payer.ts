@@ -2,7 +2,7 @@ import {
   BUILTIN_IMAGE_PROFILE,
   type ImageProfile,
   singleImageChannel,
-} from '../../contract/image-profiles.ts';
+} from '../../contract/images/channels.ts';
 import type { ImageChannels } from '../channels/index.ts';
 
 export interface PayerOptions {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptySku } from '../../contract/drafts.ts';
-import type { PreparationRecord } from '../../contract/preparation.ts';
+import { emptySku } from '../../contract/listings/drafts.ts';
+import type { PreparationRecord } from '../../contract/products/preparation.ts';
 import { planImages } from '../providers/image-provider-test-request/oneclick-plan.ts';
 import { config } from './config.ts';
 import { copyIssues, removeInternalWords } from './copy-rules.ts';

@@ -5,7 +5,7 @@ import type {
   OneclickSlot,
   OneclickStatus,
   OneclickVersion,
-} from '../../contract/oneclick-set.ts';
+} from '../../contract/images/oneclick-set.ts';
 import type { TextMessage } from '../providers/multi-link-image-provider/request.ts';
 import type { OneclickInput } from './input.ts';
 

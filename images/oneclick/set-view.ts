@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import type { ImageProfile } from '../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../contract/images/channels.ts';
 import {
   isAccepted,
   type OneclickBudget,
   type OneclickSet,
   type OneclickSlot,
-} from '../../contract/oneclick-set.ts';
+} from '../../contract/images/oneclick-set.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { ESTIMATES } from './costs.ts';
 import type { Engine } from './engine.ts';

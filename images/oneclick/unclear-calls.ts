@@ -1,4 +1,4 @@
-import type { UnclearCalls } from '../../contract/oneclick-set.ts';
+import type { UnclearCalls } from '../../contract/images/oneclick-set.ts';
 import type { Engine } from './engine.ts';
 import { fail, IN_DOUBT } from './failure.ts';
 import { isCheck, replace, settledNow, unclearAttempts } from './paid-calls.ts';

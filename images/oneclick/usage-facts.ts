@@ -1,4 +1,4 @@
-import type { ProductFact } from '../../contract/preparation.ts';
+import type { ProductFact } from '../../contract/products/preparation.ts';
 
 type Fact = Pick<ProductFact, 'field' | 'value'>;
 

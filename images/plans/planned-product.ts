@@ -1,9 +1,9 @@
-import { COPY_SKILLS } from '../../contract/copy-skills.ts';
-import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
-import type { Audience, SellingPoint } from '../../contract/image-suite.ts';
-import type { PreparationRecord, ProductFact } from '../../contract/preparation.ts';
-import type { ProductPlan, ProductPlanRecord } from '../../contract/product-plan.ts';
-import type { SourceImage } from '../../contract/source-images.ts';
+import type { SourceImage } from '../../contract/images/source-images.ts';
+import type { Audience, SellingPoint } from '../../contract/images/suite.ts';
+import type { DraftForm, DraftSku } from '../../contract/listings/drafts.ts';
+import { COPY_SKILLS } from '../../contract/products/copy-skills.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../contract/products/plan.ts';
+import type { PreparationRecord, ProductFact } from '../../contract/products/preparation.ts';
 
 /** A product as it is now. Its images are planned from this. */
 export interface PlannedProduct {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { T1Card } from '../../contract/marketing-image.ts';
+import type { T1Card } from '../../contract/images/marketing-image.ts';
 import { create, requirement, validate } from './sop-image-lineage.ts';
 
 const [FRONT, SIDE, CARD, OUTPUT] = ['1', '2', '3', '4'].map(digit => digit.repeat(64)) as [

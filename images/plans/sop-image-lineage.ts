@@ -4,10 +4,10 @@ import type {
   LineageRecord,
   LineageRequirement,
   SourceRef,
-} from '../../contract/image-lineage.ts';
-import type { DeliveredAsset, UsedPicture } from '../../contract/orders.ts';
+} from '../../contract/images/lineage.ts';
+import type { SourceImage } from '../../contract/images/source-images.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
-import type { SourceImage } from '../../contract/source-images.ts';
+import type { DeliveredAsset, UsedPicture } from '../../contract/products/orders.ts';
 import { isDigest, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 

@@ -2,7 +2,7 @@ import type {
   ImageCapability,
   ImageProtocol,
   ProtocolCapability,
-} from '../../contract/image-capabilities.ts';
+} from '../../contract/images/capabilities.ts';
 import { ARK } from '../../contract/service-addresses.ts';
 import { refuse } from '../../platform/refusal.ts';
 

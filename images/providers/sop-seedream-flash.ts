@@ -1,4 +1,4 @@
-import type { ImageProtocol } from '../../contract/image-capabilities.ts';
+import type { ImageProtocol } from '../../contract/images/capabilities.ts';
 import { asList, isFilled, isRecord } from '../../contract/payload.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';

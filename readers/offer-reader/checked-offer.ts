@@ -1,5 +1,10 @@
-import { OFFER_GAPS, type OfferExtract, type OfferSku, type OfferTier } from '../../contract/offers.ts';
 import { isRecord } from '../../contract/payload.ts';
+import {
+  OFFER_GAPS,
+  type OfferExtract,
+  type OfferSku,
+  type OfferTier,
+} from '../../contract/sourcing/offers.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { imageURL, offerURL } from './links.ts';
 

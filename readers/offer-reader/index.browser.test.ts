@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import type { OfferExtract, SearchCard } from '../../contract/offers.ts';
+import type { OfferExtract, SearchCard } from '../../contract/sourcing/offers.ts';
 import { foreignPageOf } from '../../platform/desktop/foreign-window.ts';
 import { openSites, type Sites } from '../../tests/setup/sites/index.ts';
 import { offerLink, SEARCH_LINK } from '../../tests/setup/sites/wholesale.ts';

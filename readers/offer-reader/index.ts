@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { LoggedOut } from '../../contract/link-preview.ts';
-import type { OfferExtract, OfferWindowStatus } from '../../contract/offers.ts';
+import type { LoggedOut } from '../../contract/listings/link-preview.ts';
 import { WHOLESALE } from '../../contract/service-addresses.ts';
+import type { OfferExtract, OfferWindowStatus } from '../../contract/sourcing/offers.ts';
 import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { WindowClosedError } from '../../platform/desktop/pipe.ts';
 import { replaceFile } from '../../platform/files.ts';

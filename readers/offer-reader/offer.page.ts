@@ -1,4 +1,4 @@
-import type { OfferExtract, OfferGap, OfferSku } from '../../contract/offers.ts';
+import type { OfferExtract, OfferGap, OfferSku } from '../../contract/sourcing/offers.ts';
 import type figures from './figures.page.ts';
 import type shipping from './shipping.page.ts';
 

@@ -1,4 +1,4 @@
-import type { SearchCard } from '../../contract/offers.ts';
+import type { SearchCard } from '../../contract/sourcing/offers.ts';
 import type figures from './figures.page.ts';
 import type resultCards from './result-cards.page.ts';
 import type shipping from './shipping.page.ts';

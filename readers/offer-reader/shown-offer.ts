@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import type { OfferExtract, OfferGap } from '../../contract/offers.ts';
+import type { OfferExtract, OfferGap } from '../../contract/sourcing/offers.ts';
 import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 import { nullWhenChanged } from '../reading-window.ts';

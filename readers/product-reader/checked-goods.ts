@@ -1,5 +1,5 @@
 import { asList, asText, isRecord } from '../../contract/payload.ts';
-import type { Goods, GoodsImage, GoodsProperty, GoodsSku } from '../../contract/product-reference.ts';
+import type { Goods, GoodsImage, GoodsProperty, GoodsSku } from '../../contract/products/reference.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 const FAULTS: Record<string, string> = {

@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { isOnDomains } from '../../contract/domains.ts';
-import type { LoggedOut } from '../../contract/link-preview.ts';
+import type { LoggedOut } from '../../contract/listings/link-preview.ts';
 import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../contract/phrases.ts';
-import type { Goods } from '../../contract/product-reference.ts';
+import type { Goods } from '../../contract/products/reference.ts';
 import { MARKETPLACE } from '../../contract/service-addresses.ts';
 import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { messageOf } from '../../platform/failure.ts';

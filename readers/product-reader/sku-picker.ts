@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { MOST_SKUS } from '../../contract/drafts.ts';
-import { marketplacePicture } from '../../contract/marketplace-pictures.ts';
+import { marketplacePicture } from '../../contract/images/marketplace-pictures.ts';
+import { MOST_SKUS } from '../../contract/listings/drafts.ts';
 import { NOT_CLICKABLE } from '../../contract/phrases.ts';
-import type { Goods, GoodsSku } from '../../contract/product-reference.ts';
+import type { Goods, GoodsSku } from '../../contract/products/reference.ts';
 import { type ForeignWindow, PageChangedError } from '../../platform/desktop/foreign-window.ts';
 import { pageScript } from '../../platform/page-script.ts';
 import { refuse } from '../../platform/refusal.ts';

@@ -3,7 +3,7 @@ import {
   REVIEW_FILTERS,
   type ReviewEvidence,
   type ReviewItem,
-} from '../../contract/product-reference.ts';
+} from '../../contract/products/reference.ts';
 import { textDigest } from '../../platform/digest.ts';
 import type { ReviewSnapshot } from './snapshot.ts';
 

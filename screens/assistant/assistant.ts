@@ -5,7 +5,7 @@ import type {
   SessionWork,
 } from '../../contract/assistant.ts';
 import { checkAttachmentLimits } from '../../contract/assistant-attachments.ts';
-import type { PlanScope } from '../../contract/product-plan.ts';
+import type { PlanScope } from '../../contract/products/plan.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { JobView } from '../../contract/listing-jobs.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
 import { meantProduct } from './meant-product.ts';
 import { planScopeOf } from './send-plan-instruction.ts';
 

@@ -1,4 +1,4 @@
-import type { JobView } from '../../contract/listing-jobs.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
 import { isSkuCopyInstruction, productInstructionScope } from '../plan/instruction-scope.ts';
 import { productName } from '../plan/products.ts';
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act, createElement } from 'react';
-import type { JobView } from '../../contract/listing-jobs.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
 import { sendPlanInstruction } from './send-plan-instruction.ts';
 
 const PRODUCTS = ['玻璃保鲜盒', '多规格收纳盒'].map(name => ({ id: name, preparation: { name } }) as JobView);

@@ -1,9 +1,9 @@
 import { createElement, Fragment } from 'react';
-import type { JobView } from '../../contract/listing-jobs.ts';
-import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
+import { TITLE_LENGTH } from '../../contract/listings/text-limits.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { IMAGES_FOLLOW_PLAN } from '../../contract/phrases.ts';
-import type { PlanScope } from '../../contract/product-plan.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
+import type { PlanScope } from '../../contract/products/plan.ts';
 import { ask } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { ModelPrice } from '../kit/page/index.ts';

@@ -1,4 +1,4 @@
-import type { DraftAsset } from '../../contract/drafts.ts';
+import type { DraftAsset } from '../../contract/listings/drafts.ts';
 import { invokeInBackground } from '../kit/command.ts';
 
 /** An image and its file. With another file, it must be read again. */

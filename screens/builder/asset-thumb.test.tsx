@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, mock, test } from 'node:test';
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { DraftAsset } from '../../contract/drafts.ts';
+import type { DraftAsset } from '../../contract/listings/drafts.ts';
 import { BuilderAssetThumb } from './asset-thumb.tsx';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);

@@ -1,5 +1,5 @@
 import { type CSSProperties, useCallback, useState, useSyncExternalStore } from 'react';
-import type { Draft, DraftAsset } from '../../contract/drafts.ts';
+import type { Draft, DraftAsset } from '../../contract/listings/drafts.ts';
 import { type PreviewAddress, previewAddress, watchPreview } from './asset-previews.ts';
 import { imageName, isSimulated } from './image-name.ts';
 import './asset-thumb.css';

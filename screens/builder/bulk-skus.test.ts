@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type DraftForm, emptySku } from '../../contract/drafts.ts';
+import { type DraftForm, emptySku } from '../../contract/listings/drafts.ts';
 import { skusFromText, withAddedSkus } from './bulk-skus.ts';
 
 test('a pasted table becomes SKUs with the same values', () => {

@@ -1,7 +1,7 @@
-import { type Draft, type DraftSku, emptySku, MOST_SKUS } from '../../contract/drafts.ts';
-import { typedSpecValue } from '../../contract/listing-text-limits.ts';
+import { type Draft, type DraftSku, emptySku, MOST_SKUS } from '../../contract/listings/drafts.ts';
+import { typedSpecValue } from '../../contract/listings/text-limits.ts';
 import { typedPrice } from '../../contract/money.ts';
-import { withOwnCodes } from '../../contract/product-codes.ts';
+import { withOwnCodes } from '../../contract/skus/codes.ts';
 import { failureText } from '../kit/ui-report.ts';
 
 /** Spreadsheets put quotes around a cell with line breaks or tabs, and double the quotes in it. */

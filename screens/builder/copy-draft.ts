@@ -1,5 +1,5 @@
 import { message } from 'antd';
-import { targetStores } from '../../contract/drafts.ts';
+import { targetStores } from '../../contract/listings/drafts.ts';
 import type { DraftEditor } from './draft-editor/index.ts';
 import { focusBuilderField } from './focus-field.ts';
 

@@ -1,4 +1,4 @@
-import type { Draft, DraftCheck, DraftState } from '../../contract/drafts.ts';
+import type { Draft, DraftCheck, DraftState } from '../../contract/listings/drafts.ts';
 import type { Ask, Question } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { questionAboutTwin } from '../kit/listed-already.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type DraftAsset, type DraftForm, type DraftSku, emptySku } from '../../contract/drafts.ts';
-import { testDraft } from '../../contract/test-draft.ts';
+import { type DraftAsset, type DraftForm, type DraftSku, emptySku } from '../../contract/listings/drafts.ts';
+import { testDraft } from '../../contract/listings/test-draft.ts';
 import { defaultsFor } from './defaults.ts';
 
 const TODAY = '2027-01-05';

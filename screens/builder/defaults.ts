@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
-import type { Draft, DraftForm, DraftSku } from '../../contract/drafts.ts';
-import { matchRows } from '../../contract/sku-image-names.ts';
+import { matchRows } from '../../contract/images/sku-image-names.ts';
+import type { Draft, DraftForm, DraftSku } from '../../contract/listings/drafts.ts';
 import type { Listing } from './create-and-start.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { publishDay } from './usual-target.ts';

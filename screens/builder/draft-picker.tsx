@@ -1,7 +1,7 @@
 import { Select } from 'antd';
-import type { Draft, DraftSummary } from '../../contract/drafts.ts';
+import type { Draft, DraftSummary } from '../../contract/listings/drafts.ts';
 import { asText } from '../../contract/payload.ts';
-import { productCode } from '../../contract/product-codes.ts';
+import { productCode } from '../../contract/skus/codes.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { shortDay } from '../kit/short-time.ts';
 import { StatusTag } from '../kit/tones.tsx';

@@ -4,7 +4,7 @@ import {
   type DraftSummary,
   type Publication,
   targetStores,
-} from '../../contract/drafts.ts';
+} from '../../contract/listings/drafts.ts';
 import { asList, asText, isFilled, isRecord } from '../../contract/payload.ts';
 import { TASK_PHASE_LABELS, type TaskPhase } from '../../contract/task-phases.ts';
 import { TASK_PHASE_TONES, type Tone } from '../kit/tones.tsx';

@@ -1,5 +1,5 @@
-import type { DraftAsset } from '../../contract/drafts.ts';
-import { SIMULATED_IMAGE } from '../../contract/single-image.ts';
+import { SIMULATED_IMAGE } from '../../contract/images/single-image.ts';
+import type { DraftAsset } from '../../contract/listings/drafts.ts';
 
 /** The file name of an image that was made for a listing. */
 const MADE_IMAGE = /^single-([0-9a-f]{4})[0-9a-f]{36}/;

@@ -1,6 +1,6 @@
 import { type RefSelectProps, Select, type SelectProps } from 'antd';
 import type { Ref } from 'react';
-import type { DraftAsset } from '../../contract/drafts.ts';
+import type { DraftAsset } from '../../contract/listings/drafts.ts';
 import { BuilderAssetThumb } from './asset-thumb.tsx';
 import { imageName } from './image-name.ts';
 import './image-select.css';

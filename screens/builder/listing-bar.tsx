@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { type Draft, targetStores } from '../../contract/drafts.ts';
+import { type Draft, targetStores } from '../../contract/listings/drafts.ts';
 import { builderCheckHints, isFault, ListingCheckSections } from '../../contract/readiness/index.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';

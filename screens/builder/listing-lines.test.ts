@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptySku } from '../../contract/drafts.ts';
+import { emptySku } from '../../contract/listings/drafts.ts';
 import type { CheckIssue } from '../../contract/readiness/index.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { missingLine, salesLine } from './listing-lines.ts';

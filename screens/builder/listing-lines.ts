@@ -1,4 +1,4 @@
-import { type DraftForm, targetStores } from '../../contract/drafts.ts';
+import { type DraftForm, targetStores } from '../../contract/listings/drafts.ts';
 import type { CheckIssue, ListingReadiness } from '../../contract/readiness/index.ts';
 import { type StoreRecord, shortStoreName } from '../../contract/stores.ts';
 import { priceRange } from './store-prices-and-stocks.ts';

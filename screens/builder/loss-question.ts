@@ -1,4 +1,4 @@
-import { type DraftForm, skuLabel, targetStores } from '../../contract/drafts.ts';
+import { type DraftForm, skuLabel, targetStores } from '../../contract/listings/drafts.ts';
 import { yuanText } from '../../contract/money.ts';
 import { type StoreRecord, shortStoreName } from '../../contract/stores.ts';
 import type { Question } from '../kit/actions/index.ts';

@@ -1,5 +1,5 @@
 import { message } from 'antd';
-import type { PickedImages } from '../../contract/drafts.ts';
+import type { PickedImages } from '../../contract/listings/drafts.ts';
 import { ask, type Question } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { readPageState, writePageState } from '../kit/page-state.ts';

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { type DraftCheck, emptySku } from '../../contract/drafts.ts';
-import { testDraft } from '../../contract/test-draft.ts';
+import { type DraftCheck, emptySku } from '../../contract/listings/drafts.ts';
+import { testDraft } from '../../contract/listings/test-draft.ts';
 import { ListingPlanOverview } from './plan-overview.tsx';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);

@@ -4,7 +4,7 @@ import {
   type DraftCheck,
   type DraftSku,
   targetStores,
-} from '../../contract/drafts.ts';
+} from '../../contract/listings/drafts.ts';
 import { ListingCheckSections } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { CheckStatusTag } from './check-status.tsx';

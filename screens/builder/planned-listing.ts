@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { Draft } from '../../contract/drafts.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { type Navigate, toListing } from '../kit/navigate.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';

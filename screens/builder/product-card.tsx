@@ -1,7 +1,7 @@
 import { Alert, Input } from 'antd';
 import { memo, useCallback, useDeferredValue, useState } from 'react';
-import type { Draft } from '../../contract/drafts.ts';
-import { LONGEST_TITLE, typedTitle } from '../../contract/listing-text-limits.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
+import { LONGEST_TITLE, typedTitle } from '../../contract/listings/text-limits.ts';
 import { builderSkuIssues } from '../../contract/readiness/index.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { Card } from '../kit/page/index.ts';

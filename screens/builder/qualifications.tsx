@@ -2,7 +2,7 @@ import { PlusOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { memo } from 'react';
 import { flushSync } from 'react-dom';
-import type { DraftAsset, DraftForm } from '../../contract/drafts.ts';
+import type { DraftAsset, DraftForm } from '../../contract/listings/drafts.ts';
 import { builderImageCategories } from '../../contract/readiness/index.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { RowButton } from '../kit/page/index.ts';

@@ -1,5 +1,5 @@
 import { Fragment, memo, useId } from 'react';
-import type { Draft, DraftCheck } from '../../contract/drafts.ts';
+import type { Draft, DraftCheck } from '../../contract/listings/drafts.ts';
 import {
   type AttributeState,
   builderCheckHints,

@@ -1,4 +1,4 @@
-import type { DraftState } from '../../contract/drafts.ts';
+import type { DraftState } from '../../contract/listings/drafts.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { CREATE_TASK_AGAIN, type Listing, SEE_TASKS } from './create-and-start.ts';
 import { CREATE_TASK, JOIN_LIST } from './draft-editor/index.ts';

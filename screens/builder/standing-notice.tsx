@@ -1,7 +1,12 @@
 import { ArrowRightOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { memo } from 'react';
-import { type Draft, type DraftState, type Publication, targetStores } from '../../contract/drafts.ts';
+import {
+  type Draft,
+  type DraftState,
+  type Publication,
+  targetStores,
+} from '../../contract/listings/drafts.ts';
 import type { TaskPhase } from '../../contract/task-phases.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { userErrorText } from '../kit/error-text.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type DraftForm, emptySku } from '../../contract/drafts.ts';
+import { type DraftForm, emptySku } from '../../contract/listings/drafts.ts';
 import { type FormPatch, patchedForm } from './draft-editor/index.ts';
 import { inStores, priceRange, storePrices, withStoreOffer } from './store-prices-and-stocks.ts';
 

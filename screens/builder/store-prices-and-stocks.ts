@@ -1,4 +1,10 @@
-import { type DraftForm, type DraftSku, skuLabel, storeOffer, targetStores } from '../../contract/drafts.ts';
+import {
+  type DraftForm,
+  type DraftSku,
+  skuLabel,
+  storeOffer,
+  targetStores,
+} from '../../contract/listings/drafts.ts';
 import { isPrice, rangeText } from '../../contract/money.ts';
 import { isSoldAtLoss } from '../../contract/readiness/skus.ts';
 import { type StoreRecord, shortStoreName } from '../../contract/stores.ts';

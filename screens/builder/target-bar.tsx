@@ -1,7 +1,7 @@
 import { EllipsisOutlined, PlusOutlined } from '@ant-design/icons';
 import { type MenuProps, message } from 'antd';
 import { memo } from 'react';
-import { targetStores } from '../../contract/drafts.ts';
+import { targetStores } from '../../contract/listings/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { ActionButton, MenuButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';

@@ -1,5 +1,10 @@
 import { localDay } from '../../contract/days.ts';
-import { type Draft, type DraftForm, type DraftSummary, targetStores } from '../../contract/drafts.ts';
+import {
+  type Draft,
+  type DraftForm,
+  type DraftSummary,
+  targetStores,
+} from '../../contract/listings/drafts.ts';
 import { type StoreRecord, storeCode, storeEnabled, storeName } from '../../contract/stores.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { same } from '../kit/merge-changes.ts';

@@ -11,7 +11,7 @@ import {
   type DraftSku,
   type DraftState,
   emptySku,
-} from '../../contract/drafts.ts';
+} from '../../contract/listings/drafts.ts';
 import { REVISION_CONFLICT } from '../../contract/phrases.ts';
 import type { TaskPhase } from '../../contract/task-phases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';

@@ -1,7 +1,7 @@
-import { type Draft, type DraftForm, storeOptions } from '../../contract/drafts.ts';
-import type { OneclickSet } from '../../contract/oneclick-set.ts';
-import type { Qualification } from '../../contract/preparation.ts';
-import { productCode } from '../../contract/product-codes.ts';
+import type { OneclickSet } from '../../contract/images/oneclick-set.ts';
+import { type Draft, type DraftForm, storeOptions } from '../../contract/listings/drafts.ts';
+import type { Qualification } from '../../contract/products/preparation.ts';
+import { productCode } from '../../contract/skus/codes.ts';
 import { createListing } from '../builder/create-and-start.ts';
 import { type DraftEditor, KEEP_AS_TASK } from '../builder/draft-editor/index.ts';
 import { pickImages } from '../builder/pick-images.ts';

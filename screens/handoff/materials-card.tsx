@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom';
-import type { Draft } from '../../contract/drafts.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
 import type { DraftEditor } from '../builder/draft-editor/index.ts';
 import { ImageMaterialsCard } from '../builder/image-materials/index.ts';
 import { pickFolder } from '../builder/pick-images.ts';

@@ -1,7 +1,7 @@
-import type { Draft, DraftSku } from '../../contract/drafts.ts';
+import type { Draft, DraftSku } from '../../contract/listings/drafts.ts';
 import { isPrice } from '../../contract/money.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
-import { hasOwnPrices } from '../../contract/sku-matrix.ts';
+import { hasOwnPrices } from '../../contract/skus/matrix.ts';
 import type { PlanHandoff } from '../kit/navigate.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { skusWithoutPhoto } from '../plan/photos/product-photos.ts';

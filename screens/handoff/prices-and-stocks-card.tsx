@@ -1,6 +1,6 @@
 import { Tabs } from 'antd';
 import { useState } from 'react';
-import { categoryNames, type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
+import { categoryNames, type Draft, type DraftForm, targetStores } from '../../contract/listings/drafts.ts';
 import { LOSS } from '../../contract/money.ts';
 import { isSoldAtLoss } from '../../contract/readiness/skus.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';

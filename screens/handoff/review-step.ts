@@ -1,4 +1,4 @@
-import { type Draft, type DraftCheck, targetStores } from '../../contract/drafts.ts';
+import { type Draft, type DraftCheck, targetStores } from '../../contract/listings/drafts.ts';
 import { type CheckIssue, isFault } from '../../contract/readiness/index.ts';
 import { type EditorState, everyWarning } from '../builder/draft-editor/index.ts';
 import { type ListingStep, nextStep } from './steps.ts';

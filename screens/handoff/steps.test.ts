@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type DraftCheck, type DraftForm, emptySku } from '../../contract/drafts.ts';
-import type { ReadinessIssue } from '../../contract/preparation.ts';
-import type { ProductPlanRecord } from '../../contract/product-plan.ts';
+import { type DraftCheck, type DraftForm, emptySku } from '../../contract/listings/drafts.ts';
+import type { ProductPlanRecord } from '../../contract/products/plan.ts';
+import type { ReadinessIssue } from '../../contract/products/preparation.ts';
 import { hintsOf, listingSteps } from './steps.ts';
 import { testListing, testPlannedJob } from './test-listing.ts';
 

@@ -1,11 +1,11 @@
-import { categoryNames, type Draft, type DraftAsset, type DraftSku } from '../../contract/drafts.ts';
-import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
-import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
+import { IMAGE_KINDS, KIND_NAMES } from '../../contract/images/suite.ts';
+import { categoryNames, type Draft, type DraftAsset, type DraftSku } from '../../contract/listings/drafts.ts';
+import { TITLE_LENGTH } from '../../contract/listings/text-limits.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
-import type { ReadinessIssue } from '../../contract/preparation.ts';
-import { listedPhotoOfSku } from '../../contract/product-photos.ts';
-import { keepsImages } from '../../contract/product-plan.ts';
+import { listedPhotoOfSku } from '../../contract/products/photos.ts';
+import { keepsImages } from '../../contract/products/plan.ts';
+import type { ReadinessIssue } from '../../contract/products/preparation.ts';
 import {
   builderCheckHints,
   type CheckIssue,
@@ -15,7 +15,7 @@ import {
 } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../contract/readiness/skus.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
-import { hasOwnPrices } from '../../contract/sku-matrix.ts';
+import { hasOwnPrices } from '../../contract/skus/matrix.ts';
 import { type StoreRecord, storeName } from '../../contract/stores.ts';
 import { withPublishDay } from '../builder/defaults.ts';
 import type { EditorState } from '../builder/draft-editor/index.ts';

@@ -1,7 +1,7 @@
 import { Input, Radio } from 'antd';
 import { useState } from 'react';
-import { categoryNames } from '../../contract/drafts.ts';
-import type { Qualification } from '../../contract/preparation.ts';
+import { categoryNames } from '../../contract/listings/drafts.ts';
+import type { Qualification } from '../../contract/products/preparation.ts';
 import { storeLabel } from '../../contract/stores.ts';
 import type { EditorState } from '../builder/draft-editor/index.ts';
 import { ActionButton, ActionModal, useFocusAfter } from '../kit/actions/index.ts';

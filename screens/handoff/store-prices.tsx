@@ -1,4 +1,4 @@
-import { type Draft, skuLabel } from '../../contract/drafts.ts';
+import { type Draft, skuLabel } from '../../contract/listings/drafts.ts';
 import { amountText, LOSS, typedPrice } from '../../contract/money.ts';
 import { isSoldAtLoss } from '../../contract/readiness/skus.ts';
 import type { DraftEditor } from '../builder/draft-editor/index.ts';

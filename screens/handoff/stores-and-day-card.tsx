@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { type Draft, targetStores } from '../../contract/drafts.ts';
+import { type Draft, targetStores } from '../../contract/listings/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { storeEnabled } from '../../contract/stores.ts';
 import { DayField } from '../builder/day-field.tsx';

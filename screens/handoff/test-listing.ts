@@ -1,7 +1,7 @@
-import type { Draft, DraftForm } from '../../contract/drafts.ts';
-import type { PreparationRecord } from '../../contract/preparation.ts';
-import type { ProductPlanRecord } from '../../contract/product-plan.ts';
-import { testDraft } from '../../contract/test-draft.ts';
+import type { Draft, DraftForm } from '../../contract/listings/drafts.ts';
+import { testDraft } from '../../contract/listings/test-draft.ts';
+import type { ProductPlanRecord } from '../../contract/products/plan.ts';
+import type { PreparationRecord } from '../../contract/products/preparation.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 
 /** 30 characters, as each planned title has. */

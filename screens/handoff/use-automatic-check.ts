@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { targetStores } from '../../contract/drafts.ts';
+import { targetStores } from '../../contract/listings/drafts.ts';
 import type { DraftEditor, EditorState } from '../builder/draft-editor/index.ts';
 import { userErrorText } from '../kit/error-text.ts';
 

@@ -1,6 +1,6 @@
 import { CheckOutlined, SaveOutlined, SendOutlined } from '@ant-design/icons';
 import { type ReactNode, useRef } from 'react';
-import type { Draft } from '../../contract/drafts.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
 import type { CheckIssue } from '../../contract/readiness/index.ts';
 import { BuilderAssetThumb } from '../builder/asset-thumb.tsx';
 import { SEE_TASKS } from '../builder/create-and-start.ts';

@@ -1,9 +1,9 @@
-import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
+import { type Draft, type DraftForm, targetStores } from '../../contract/listings/drafts.ts';
 import { LOSS } from '../../contract/money.ts';
-import { productCode } from '../../contract/product-codes.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
-import { hasOwnPrices } from '../../contract/sku-matrix.ts';
+import { productCode } from '../../contract/skus/codes.ts';
+import { hasOwnPrices } from '../../contract/skus/matrix.ts';
 import { shortStoreName } from '../../contract/stores.ts';
 import { TASK_PHASE_LABELS } from '../../contract/task-phases.ts';
 import { MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';

@@ -10,9 +10,9 @@ import {
   STYLE_LEFT_OPEN,
   USUAL_DETAIL,
   USUAL_SIDE,
-} from '../../contract/image-briefs.ts';
-import { type ImageKind, isWaiting } from '../../contract/image-suite.ts';
-import { plannedImages } from '../../contract/planned-images.ts';
+} from '../../contract/images/briefs.ts';
+import { plannedImages } from '../../contract/images/planned-images.ts';
+import { type ImageKind, isWaiting } from '../../contract/images/suite.ts';
 import { currentCopyValue } from '../plan/completion.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 

@@ -1,6 +1,6 @@
 import { AppstoreOutlined, PictureOutlined, ProfileOutlined, TagsOutlined } from '@ant-design/icons';
 import type { ReactNode } from 'react';
-import { BRIEF_MODES, type BriefMode, imagePromptModeLabels } from '../../contract/image-briefs.ts';
+import { BRIEF_MODES, type BriefMode, imagePromptModeLabels } from '../../contract/images/briefs.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { useOpenBrief } from './open-brief-context.ts';
 

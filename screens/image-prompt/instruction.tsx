@@ -1,5 +1,5 @@
 import { Input } from 'antd';
-import { type ImagePromptPreview, LONGEST_INSTRUCTION } from '../../contract/image-briefs.ts';
+import { type ImagePromptPreview, LONGEST_INSTRUCTION } from '../../contract/images/briefs.ts';
 import { Section } from './form/section.tsx';
 
 /** What was made of the brief, as somebody else will read it. */

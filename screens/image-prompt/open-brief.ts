@@ -5,7 +5,7 @@ import {
   type ImagePromptSettings,
   type LocalForm,
   type LocalPromptJob,
-} from '../../contract/image-briefs.ts';
+} from '../../contract/images/briefs.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import type { Ask } from '../kit/actions/index.ts';
 import { userErrorText } from '../kit/error-text.ts';

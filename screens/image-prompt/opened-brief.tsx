@@ -1,4 +1,4 @@
-import type { JobView } from '../../contract/listing-jobs.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';
 import { openProduct, useProduct } from '../plan/open-product/open-products.ts';

@@ -1,6 +1,6 @@
 import { PlusOutlined } from '@ant-design/icons';
-import type { JobView } from '../../contract/listing-jobs.ts';
-import { photosOf } from '../../contract/product-photos.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
+import { photosOf } from '../../contract/products/photos.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { OpeningSelect } from '../kit/opening-select.tsx';
 import { FailedNotice } from '../kit/page/index.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Publication } from '../../contract/drafts.ts';
+import type { Publication } from '../../contract/listings/drafts.ts';
 import { type Placement, questionAboutTwins } from './listed-already.ts';
 
 const placed = (code: string, title: string, ...stores: string[]): Placement => ({ code, title, stores });

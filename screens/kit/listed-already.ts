@@ -1,4 +1,9 @@
-import { type Draft, type DraftSummary, type Publication, targetStores } from '../../contract/drafts.ts';
+import {
+  type Draft,
+  type DraftSummary,
+  type Publication,
+  targetStores,
+} from '../../contract/listings/drafts.ts';
 import { normalizeStoreCode, type StoreRecord, shortStoreName } from '../../contract/stores.ts';
 import type { Question } from './actions/index.ts';
 import { invokeInBackground } from './command.ts';

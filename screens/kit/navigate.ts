@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from 'react';
-import type { JobView } from '../../contract/listing-jobs.ts';
 import type { PageKey } from '../../contract/pages.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
 
 /** An adopted product plan on its way to the listing builder. */
 export interface PlanHandoff {

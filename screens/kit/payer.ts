@@ -1,4 +1,4 @@
-import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../contract/image-profiles.ts';
+import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../contract/images/channels.ts';
 import { invokeInBackground } from './command.ts';
 import { useAnswer } from './use-answer.ts';
 

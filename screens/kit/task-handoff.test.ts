@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Draft, DraftForm } from '../../contract/drafts.ts';
-import { testDraft } from '../../contract/test-draft.ts';
+import type { Draft, DraftForm } from '../../contract/listings/drafts.ts';
+import { testDraft } from '../../contract/listings/test-draft.ts';
 import {
   archiveTaskHandoff,
   consumeTaskHandoff,

@@ -1,4 +1,4 @@
-import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
+import { type Draft, type DraftForm, targetStores } from '../../contract/listings/drafts.ts';
 import { taskKey } from '../../contract/tasks.ts';
 import { parseStored, writeStored } from './storage.ts';
 

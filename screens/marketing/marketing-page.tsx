@@ -16,7 +16,7 @@ import { OpenPlanContext, useOpenPlan, useOpenPlanPart } from './open-plan-conte
 import { MarketingProductPicker, MarketingSkuPicker } from './pickers/index.tsx';
 import { PlanBar } from './plan-bar.tsx';
 import { PlanNotice } from './plan-notice.tsx';
-import { MarketingTaskList } from './tasks/index.tsx';
+import { MarketingTaskList } from './task-list/index.tsx';
 import { TopRow } from './top-row.tsx';
 import './marketing.css';
 

@@ -1,6 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react';
-import type { AttributeSchema } from '../../contract/category-rules.ts';
-import { categoryNames, type DraftForm } from '../../contract/drafts.ts';
+import type { AttributeSchema } from '../../contract/listings/category-rules.ts';
+import { categoryNames, type DraftForm } from '../../contract/listings/drafts.ts';
 import { builderFieldIssues } from '../../contract/readiness/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { followedState } from '../kit/followed-state.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { adoptedCopy } from '../../contract/copy-skills.ts';
-import type { ProductPlan } from '../../contract/product-plan.ts';
+import { adoptedCopy } from '../../contract/products/copy-skills.ts';
+import type { ProductPlan } from '../../contract/products/plan.ts';
 import { currentCopyValue } from './completion.ts';
 
 test('a text is the adopted one, else the proposed one, else that of the draft', () => {

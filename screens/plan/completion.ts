@@ -1,8 +1,8 @@
-import type { AdoptedCopy, CopySkill, CopyValues } from '../../contract/copy-skills.ts';
-import type { RuleHit } from '../../contract/forbidden-words.ts';
-import type { PlanStage } from '../../contract/product-plan.ts';
+import type { AdoptedCopy, CopySkill, CopyValues } from '../../contract/products/copy-skills.ts';
+import type { RuleHit } from '../../contract/products/forbidden-words.ts';
+import type { PlanStage } from '../../contract/products/plan.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
-import { values } from '../../contract/sop-sku-limits.ts';
+import { values } from '../../contract/skus/sop-sku-limits.ts';
 import type { PlannedJob } from './open-product/index.ts';
 
 /** How far a product's plan is, and what the seller does next. */

@@ -1,4 +1,4 @@
-import { categoryNames } from '../../contract/drafts.ts';
+import { categoryNames } from '../../contract/listings/drafts.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { readCategoryRules } from './category-rules.ts';
 import { openProduct } from './open-product/open-products.ts';

@@ -1,4 +1,4 @@
-import type { PlanScope } from '../../contract/product-plan.ts';
+import type { PlanScope } from '../../contract/products/plan.ts';
 import { NAMES_WITHOUT_STORE, repeatedSkus } from '../../contract/readiness/skus.ts';
 import { productInstructionScope, withoutNames } from './instruction-scope.ts';
 import type { OpenProduct, PlannedJob } from './open-product/index.ts';

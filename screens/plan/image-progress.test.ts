@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ProductionRequest } from '../../contract/orders.ts';
+import type { ProductionRequest } from '../../contract/products/orders.ts';
 import { imageProgress } from './image-progress.ts';
 
 test('the seller is asked to go on only with images that this program makes', () => {

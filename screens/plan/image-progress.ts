@@ -1,13 +1,13 @@
-import { isWaiting } from '../../contract/image-suite.ts';
+import { plannedImages } from '../../contract/images/planned-images.ts';
+import { KEY_REFUSED } from '../../contract/images/single-image.ts';
+import { isWaiting } from '../../contract/images/suite.ts';
 import {
   IMAGES_FINISHED,
   isChannelProducer,
   isOpenOrder,
   type ProgressStatus,
-} from '../../contract/orders.ts';
-import { plannedImages } from '../../contract/planned-images.ts';
+} from '../../contract/products/orders.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
-import { KEY_REFUSED } from '../../contract/single-image.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { withoutServiceCode } from '../kit/service-code.ts';
 import type { Tone } from '../kit/tones.tsx';

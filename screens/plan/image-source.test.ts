@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { BUILTIN_IMAGE_PROFILE } from '../../contract/image-profiles.ts';
-import type { ExecutionPolicy, ProductPlanRecord } from '../../contract/product-plan.ts';
+import { BUILTIN_IMAGE_PROFILE } from '../../contract/images/channels.ts';
+import type { ExecutionPolicy, ProductPlanRecord } from '../../contract/products/plan.ts';
 import { type ImageSource, imageSource, readImageChannels } from './image-source.ts';
 
 test('only a new product of the window stands on its photos before the seller has said so', () => {

@@ -1,13 +1,13 @@
 import { useEffect, useSyncExternalStore } from 'react';
-import { areAllDrawn, areOnlyPartsPainted } from '../../contract/drawn-images.ts';
-import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../contract/image-profiles.ts';
-import type { ProductionRequest } from '../../contract/orders.ts';
-import { plannedImages } from '../../contract/planned-images.ts';
-import type { ExecutionPolicy } from '../../contract/product-plan.ts';
+import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../contract/images/channels.ts';
+import { areAllDrawn, areOnlyPartsPainted } from '../../contract/images/drawn-images.ts';
+import { plannedImages } from '../../contract/images/planned-images.ts';
+import type { ProductionRequest } from '../../contract/products/orders.ts';
+import type { ExecutionPolicy } from '../../contract/products/plan.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { followedState } from '../kit/followed-state.ts';
-import { type ImageService, ownImageProfiles, usableImageProfiles } from '../kit/image-profiles.ts';
+import { type ImageService, ownImageProfiles, usableImageProfiles } from '../kit/image-channels.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
 import type { PlannedJob } from './open-product/index.ts';
 

@@ -1,8 +1,8 @@
-import { plainPurpose } from '../../contract/drawn-images.ts';
-import type { RuleHit } from '../../contract/forbidden-words.ts';
-import type { ImageSlot } from '../../contract/image-suite.ts';
-import { linesOf } from '../../contract/image-texts.ts';
-import { wantedParts } from '../../contract/painted-parts.ts';
+import { plainPurpose } from '../../contract/images/drawn-images.ts';
+import { wantedParts } from '../../contract/images/painted-parts.ts';
+import type { ImageSlot } from '../../contract/images/suite.ts';
+import { linesOf } from '../../contract/images/texts.ts';
+import type { RuleHit } from '../../contract/products/forbidden-words.ts';
 
 /** The texts on an image, in one line. */
 export function imageWords({ copy }: ImageSlot): string {

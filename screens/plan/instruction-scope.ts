@@ -1,4 +1,4 @@
-import type { PlanScope } from '../../contract/product-plan.ts';
+import type { PlanScope } from '../../contract/products/plan.ts';
 
 const SKU_COPY =
   /(?:SKU|规格).{0,12}(?:文案|改写|优化)|(?:优化|改写|修改).{0,12}(?:SKU|规格)(?:文案|展示值|值)?/i;

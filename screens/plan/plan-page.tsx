@@ -1,7 +1,7 @@
 import { ArrowRightOutlined, PlusOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
-import { acceptedImages } from '../../contract/oneclick-adoption.ts';
+import { acceptedImages } from '../../contract/images/oneclick-adoption.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { DRAFT_GONE, leavesDoubt } from '../../contract/phrases.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
-import type { PlanStage } from '../../contract/product-plan.ts';
+import type { DraftForm, DraftSku } from '../../contract/listings/drafts.ts';
+import type { PlanStage } from '../../contract/products/plan.ts';
 import { readCategoryRules } from './category-rules.ts';
 import type { PlannedJob } from './open-product/index.ts';
 import { firstPage, missingOn, nextSection, planSections } from './plan-sections.ts';

@@ -1,10 +1,10 @@
-import { skuLabel } from '../../contract/drafts.ts';
-import { specValueFault } from '../../contract/listing-text-limits.ts';
-import { hasOneclickImages } from '../../contract/oneclick-adoption.ts';
+import { hasOneclickImages } from '../../contract/images/oneclick-adoption.ts';
+import { skuLabel } from '../../contract/listings/drafts.ts';
+import { specValueFault } from '../../contract/listings/text-limits.ts';
 import type { PlanPage } from '../../contract/pages.ts';
-import type { PlanStage } from '../../contract/product-plan.ts';
+import type { PlanStage } from '../../contract/products/plan.ts';
 import { repeatedSkus, SKU_FAULTS } from '../../contract/readiness/skus.ts';
-import { hasOwnPrices } from '../../contract/sku-matrix.ts';
+import { hasOwnPrices } from '../../contract/skus/matrix.ts';
 import { missingAttributes } from './category-rules.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan } from './generate-plan.ts';

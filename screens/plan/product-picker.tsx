@@ -1,5 +1,5 @@
 import { Select } from 'antd';
-import type { JobView } from '../../contract/listing-jobs.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
 import { productName } from './products.ts';
 
 interface Props {

@@ -1,4 +1,4 @@
-import type { JobView } from '../../contract/listing-jobs.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
 

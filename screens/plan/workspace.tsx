@@ -1,7 +1,7 @@
 import { FormOutlined, PlusOutlined } from '@ant-design/icons';
 import { useEffect, useState } from 'react';
-import type { JobView } from '../../contract/listing-jobs.ts';
 import type { PlanPage } from '../../contract/pages.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { EmptyState, FailedState, LoadingState } from '../kit/page/index.ts';

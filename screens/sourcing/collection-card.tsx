@@ -1,5 +1,5 @@
 import { Alert } from 'antd';
-import type { SourcingStatus } from '../../contract/offers.ts';
+import type { SourcingStatus } from '../../contract/sourcing/offers.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';

@@ -1,7 +1,7 @@
 import { SearchOutlined } from '@ant-design/icons';
 import { Pagination, Select } from 'antd';
 import type { ReactNode } from 'react';
-import { RECORD_STATES, type RecordPage } from '../../contract/sourcing-records.ts';
+import { RECORD_STATES, type RecordPage } from '../../contract/sourcing/records.ts';
 import { Card, EmptyState, NoMatchState, ReadContent } from '../kit/page/index.ts';
 import { STATES } from './record-states.ts';
 import { RecordTable, type WaysOn } from './record-table.tsx';

@@ -1,4 +1,4 @@
-import type { ImageMode } from '../../contract/sourcing-preview.ts';
+import type { ImageMode } from '../../contract/sourcing/preview.ts';
 
 /** What pictures of an offer can be used for. */
 export const IMAGE_MODES: { value: ImageMode; label: string }[] = [

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { PreviewPatch, SourcingPreview } from '../../contract/sourcing-preview.ts';
-import type { RecordState } from '../../contract/sourcing-records.ts';
+import type { PreviewPatch, SourcingPreview } from '../../contract/sourcing/preview.ts';
+import type { RecordState } from '../../contract/sourcing/records.ts';
 import { prepare, revise } from '../../sourcing/preview.ts';
 import { applyRows } from '../../sourcing/row-edits.ts';
 import { sampleOffer } from '../../sourcing/test-offers.ts';

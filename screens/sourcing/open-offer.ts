@@ -1,5 +1,5 @@
-import type { PreviewPatch, RowEdit, SourcingPreview } from '../../contract/sourcing-preview.ts';
-import type { ListedRecord, SourcingRecord } from '../../contract/sourcing-records.ts';
+import type { PreviewPatch, RowEdit, SourcingPreview } from '../../contract/sourcing/preview.ts';
+import type { ListedRecord, SourcingRecord } from '../../contract/sourcing/records.ts';
 import { ask, type Question } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';

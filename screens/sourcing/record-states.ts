@@ -1,5 +1,5 @@
 import { OFFER_WAITS } from '../../contract/phrases.ts';
-import type { ListedRecord, RecordState } from '../../contract/sourcing-records.ts';
+import type { ListedRecord, RecordState } from '../../contract/sourcing/records.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import type { Tone } from '../kit/tones.tsx';
 

@@ -1,7 +1,7 @@
 import { ExportOutlined } from '@ant-design/icons';
 import { Table, type TableColumnType } from 'antd';
 import { useState } from 'react';
-import type { ListedRecord } from '../../contract/sourcing-records.ts';
+import type { ListedRecord } from '../../contract/sourcing/records.ts';
 import { ActionButton, RunButton, useFocusInPlace } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { SourcingSettings } from '../../contract/sourcing-preview.ts';
+import type { SourcingSettings } from '../../contract/sourcing/preview.ts';
 import { createSettingsForm } from './settings-form.ts';
 
 const FILTERS = { onlyDropship: false, minPrice: null, maxPrice: null, shippingHours: null };

@@ -1,4 +1,4 @@
-import type { SourcingSettings } from '../../contract/sourcing-preview.ts';
+import type { SourcingSettings } from '../../contract/sourcing/preview.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';

@@ -1,7 +1,7 @@
 import { Checkbox, Input, message, Select } from 'antd';
 import { useId, useState, useSyncExternalStore } from 'react';
 import { typedAmount, typedNumber, yuan } from '../../contract/money.ts';
-import type { ImageMode } from '../../contract/sourcing-preview.ts';
+import type { ImageMode } from '../../contract/sourcing/preview.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { FailedNotice } from '../kit/page/index.ts';

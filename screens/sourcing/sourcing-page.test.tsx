@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, mock, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { ListedRecord } from '../../contract/sourcing-records.ts';
+import type { ListedRecord } from '../../contract/sourcing/records.ts';
 import { Sourcing1688Page } from './sourcing-page.tsx';
 
 const URL = 'https://detail.1688.com/offer/731245008812.html';

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import type { SourcingStatus } from '../../contract/offers.ts';
-import type { SourcingEvent } from '../../contract/sourcing-records.ts';
+import type { SourcingStatus } from '../../contract/sourcing/offers.ts';
+import type { SourcingEvent } from '../../contract/sourcing/records.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { usePolled } from '../kit/polling.ts';

@@ -1,5 +1,5 @@
 import { useState, useSyncExternalStore } from 'react';
-import type { RecordPage, RecordQuery } from '../../contract/sourcing-records.ts';
+import type { RecordPage, RecordQuery } from '../../contract/sourcing/records.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { followedState } from '../kit/followed-state.ts';
 import { usePolled } from '../kit/polling.ts';

@@ -1,6 +1,6 @@
 import { storeCode, storeName } from '../../contract/stores.ts';
 import { isInStore } from '../../contract/task-phases.ts';
-import { MultiLinkGenerateDialog, type TaskStore } from '../multilink/index.ts';
+import { MultiLinkGenerateDialog, type TaskStore } from '../rounds/index.ts';
 import type { Product } from './board/index.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 

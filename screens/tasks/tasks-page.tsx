@@ -4,7 +4,7 @@ import { flushSync } from 'react-dom';
 import { ask } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
-import { MultiLinkTaskTable } from '../multilink/index.ts';
+import { MultiLinkTaskTable } from '../rounds/index.ts';
 import { createTaskBoard, type TaskTab } from './board/index.ts';
 import { TaskDetailsDrawer } from './details-drawer/index.ts';
 import { EarlierDays } from './earlier-days.tsx';

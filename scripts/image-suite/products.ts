@@ -1,9 +1,9 @@
-import type { Attachment, PhotoRole } from '../../contract/attachments.ts';
-import type { DraftSku } from '../../contract/drafts.ts';
-import type { ProductFact } from '../../contract/preparation.ts';
+import type { DraftSku } from '../../contract/listings/drafts.ts';
+import type { Attachment, PhotoRole } from '../../contract/products/attachments.ts';
+import type { ProductFact } from '../../contract/products/preparation.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { textDigest } from '../../platform/digest.ts';
-import { freezeSources } from '../../workbench/sources/sop-source-images.ts';
+import { freezeSources } from '../../skus/photos/sop-source-images.ts';
 
 /** Three products as sellers have them: two with all that is known about them, and one that was just begun. */
 export const PRODUCTS = { tape, box, cup };

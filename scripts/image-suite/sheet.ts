@@ -1,7 +1,7 @@
-import { factText } from '../../contract/fact-texts.ts';
-import type { ImageDesign } from '../../contract/image-designs.ts';
-import type { ImageDraft } from '../../contract/image-plans.ts';
-import { type ImageSlot, isWaiting, KIND_NAMES } from '../../contract/image-suite.ts';
+import type { ImageDesign } from '../../contract/images/designs.ts';
+import type { ImageDraft } from '../../contract/images/plans.ts';
+import { type ImageSlot, isWaiting, KIND_NAMES } from '../../contract/images/suite.ts';
+import { factText } from '../../contract/products/fact-texts.ts';
 import { directionOf } from '../../images/design/sop-image-director/compositions.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 

@@ -23,7 +23,7 @@ const folder = join(release, 'Vendara');
 const app = join(folder, 'resources', 'app');
 
 const CODE = [
-  '{contract,platform,readers,sourcing,host,workbench,images,sidecar,dist-web}/**/*.*',
+  '{contract,platform,readers,skus,sourcing,host,workbench,images,sidecar,dist-web}/**/*.*',
   'package.json',
   'package-lock.json',
 ];

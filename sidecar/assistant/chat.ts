@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Instruction, MessageAttachment } from '../../contract/assistant.ts';
 import { checkAttachmentLimits, extensionOf } from '../../contract/assistant-attachments.ts';
-import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
+import { IMAGE_EXTENSIONS } from '../../contract/images/formats.ts';
 import { asList, isRecord, requiredText, text } from '../../contract/payload.ts';
 import { MODEL_BUSY } from '../../contract/phrases.ts';
 import { messageOf } from '../../platform/failure.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { PlanOrder } from '../../contract/plan-proposal.ts';
+import type { PlanOrder } from '../../contract/products/plan-proposal.ts';
 import { withDraft } from '../drafts/test-draft.ts';
 import { writeScript } from '../test-process.ts';
 

@@ -2,8 +2,8 @@ import type {
   AttributeDefinition,
   AttributeFillRequest,
   AttributeSuggestion,
-} from '../../contract/category-rules.ts';
-import { listedOption } from '../../contract/listed-options.ts';
+} from '../../contract/listings/category-rules.ts';
+import { listedOption } from '../../contract/listings/listed-options.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';

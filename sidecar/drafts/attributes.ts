@@ -1,4 +1,4 @@
-import type { AttributeDefinition } from '../../contract/category-rules.ts';
+import type { AttributeDefinition } from '../../contract/listings/category-rules.ts';
 import type { Store } from '../stores.ts';
 
 /** The attributes that the marketplace asks for in every category. */

@@ -1,5 +1,5 @@
 import { requiredText } from '../../contract/payload.ts';
-import type { CategoryCandidate, ClassificationOrder } from '../../contract/product-basics.ts';
+import type { CategoryCandidate, ClassificationOrder } from '../../contract/products/basics.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { PlatformRules } from '../../contract/category-rules.ts';
+import type { PlatformRules } from '../../contract/listings/category-rules.ts';
 import { startSidecar, testRoot, writeIn, writeScript } from '../test-process.ts';
 import { FORM, withDraft } from './test-draft.ts';
 

@@ -4,7 +4,7 @@ import type {
   PlatformRules,
   SpecOptions,
   SpecOptionsRequest,
-} from '../../contract/category-rules.ts';
+} from '../../contract/listings/category-rules.ts';
 import { storeName } from '../../contract/stores.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import type { CategoryBundle } from '../categories.ts';

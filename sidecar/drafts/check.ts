@@ -5,9 +5,9 @@ import {
   type ReviewItem,
   type StoreReview,
   targetStores,
-} from '../../contract/drafts.ts';
+} from '../../contract/listings/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
-import { codedSkus } from '../../contract/product-codes.ts';
+import { codedSkus } from '../../contract/skus/codes.ts';
 import { storeName } from '../../contract/stores.ts';
 import { timestamp } from '../clock.ts';
 import type { Records } from '../database.ts';

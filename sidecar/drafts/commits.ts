@@ -1,6 +1,6 @@
-import type { ApprovedDraft, Draft, DraftState } from '../../contract/drafts.ts';
+import type { ApprovedDraft, Draft, DraftState } from '../../contract/listings/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
-import { productCode } from '../../contract/product-codes.ts';
+import { productCode } from '../../contract/skus/codes.ts';
 import { TASK_WAITING } from '../../contract/tasks.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse, revisionConflict } from '../refusal.ts';

@@ -6,9 +6,9 @@ import {
   type DraftForm,
   type DraftSku,
   formForCopy,
-} from '../../contract/drafts.ts';
+} from '../../contract/listings/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
-import { isMadeCode } from '../../contract/product-codes.ts';
+import { isMadeCode } from '../../contract/skus/codes.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { copyImages } from './image-copies.ts';

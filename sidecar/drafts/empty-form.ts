@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type DraftForm, emptySku } from '../../contract/drafts.ts';
+import { type DraftForm, emptySku } from '../../contract/listings/drafts.ts';
 
 /** What a new draft begins with. The SKU table always has at least one row. */
 export function emptyForm(): DraftForm {

@@ -8,8 +8,8 @@ import {
   type ReviewItem,
   skuLabel,
   storeOffer,
-} from '../../contract/drafts.ts';
-import { typedTitle } from '../../contract/listing-text-limits.ts';
+} from '../../contract/listings/drafts.ts';
+import { typedTitle } from '../../contract/listings/text-limits.ts';
 import { isPrice, LOW_PRICE } from '../../contract/money.ts';
 import { ATTRIBUTE_MISSING, missingCategories } from '../../contract/readiness/attributes.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';

@@ -6,7 +6,7 @@ import {
   type DraftWithImages,
   type ImportedFolder,
   MATERIAL_FOLDERS,
-} from '../../contract/drafts.ts';
+} from '../../contract/listings/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Goods, GoodsSku } from '../../contract/product-reference.ts';
+import type { Goods, GoodsSku } from '../../contract/products/reference.ts';
 import { goodsContent } from './goods-content.ts';
 
 const PICTURE = 'https://img.pddpic.com/1.jpg';

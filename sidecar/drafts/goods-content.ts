@@ -1,9 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { type AssetCategory, type DraftForm, type DraftSku, emptySku } from '../../contract/drafts.ts';
 import { MOST_IMAGES } from '../../contract/image-limits.ts';
-import { withoutEmoji } from '../../contract/listing-text-limits.ts';
-import { marketplacePicture } from '../../contract/marketplace-pictures.ts';
-import { type Goods, type GoodsImage, type GoodsSku, priceOf } from '../../contract/product-reference.ts';
+import { marketplacePicture } from '../../contract/images/marketplace-pictures.ts';
+import {
+  type AssetCategory,
+  type DraftForm,
+  type DraftSku,
+  emptySku,
+} from '../../contract/listings/drafts.ts';
+import { withoutEmoji } from '../../contract/listings/text-limits.ts';
+import { type Goods, type GoodsImage, type GoodsSku, priceOf } from '../../contract/products/reference.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { repeatedSkus } from '../../contract/readiness/skus.ts';
 

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import type { AssetCategory, Draft, DraftAsset, DraftWithImages } from '../../contract/drafts.ts';
-import { imageFormat } from '../../contract/image-formats.ts';
 import { MOST_IMAGES } from '../../contract/image-limits.ts';
+import { imageFormat } from '../../contract/images/formats.ts';
+import type { AssetCategory, Draft, DraftAsset, DraftWithImages } from '../../contract/listings/drafts.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { readIfPresent, replaceFile } from '../../platform/files.ts';

@@ -1,7 +1,7 @@
 import { open, readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import { DRAFT_IMAGES } from '../../contract/drafts.ts';
-import { imageFormat, otherPicture, PICTURE_EXTENSIONS } from '../../contract/image-formats.ts';
+import { imageFormat, otherPicture, PICTURE_EXTENSIONS } from '../../contract/images/formats.ts';
+import { DRAFT_IMAGES } from '../../contract/listings/drafts.ts';
 import { isSystemFile } from '../../contract/system-files.ts';
 import { readIfPresent, whenFree } from '../../platform/files.ts';
 import type { Refusal } from '../../platform/refusal.ts';

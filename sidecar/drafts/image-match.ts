@@ -1,6 +1,6 @@
-import type { SkuImageMatch } from '../../contract/drafts.ts';
+import { matchRows } from '../../contract/images/sku-image-names.ts';
+import type { SkuImageMatch } from '../../contract/listings/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
-import { matchRows } from '../../contract/sku-image-names.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findDraft } from './records.ts';
 

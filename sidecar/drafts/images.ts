@@ -8,9 +8,9 @@ import {
   type DraftSku,
   type DraftWithImages,
   MATERIAL_FOLDERS,
-} from '../../contract/drafts.ts';
+} from '../../contract/listings/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
-import { quotedNames } from '../../contract/photo-fault.ts';
+import { quotedNames } from '../../contract/products/photo-fault.ts';
 import type { Refusal } from '../../platform/refusal.ts';
 import type { Records } from '../database.ts';
 import { refuse } from '../refusal.ts';

@@ -1,6 +1,6 @@
-import type { Draft, DraftForm, DraftSummary } from '../../contract/drafts.ts';
+import type { Draft, DraftForm, DraftSummary } from '../../contract/listings/drafts.ts';
+import { unusableField } from '../../contract/listings/usable-form.ts';
 import { isRecord, refuseField, requiredText } from '../../contract/payload.ts';
-import { unusableField } from '../../contract/usable-form.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { publicationOfProduct, publications } from '../tasks/products.ts';
 import { fillAttributes } from './attribute-fill.ts';

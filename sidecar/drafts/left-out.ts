@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { faultSentences, quotedNames } from '../../contract/photo-fault.ts';
+import { faultSentences, quotedNames } from '../../contract/products/photo-fault.ts';
 import type { FolderContent } from './image-files.ts';
 
 /** Why some of these files aren't in a draft: one sentence for all that have the same fault. */

@@ -1,4 +1,5 @@
 import { extname } from 'node:path';
+import { marketplacePicture } from '../../contract/images/marketplace-pictures.ts';
 import {
   categoryNames,
   type Draft,
@@ -6,12 +7,15 @@ import {
   type DraftForm,
   type DraftWithImages,
   MOST_SKUS,
-} from '../../contract/drafts.ts';
-import type { BuilderLinkPreview, LinkConsent, LinkPreviewOrder } from '../../contract/link-preview.ts';
-import { marketplacePicture } from '../../contract/marketplace-pictures.ts';
+} from '../../contract/listings/drafts.ts';
+import type {
+  BuilderLinkPreview,
+  LinkConsent,
+  LinkPreviewOrder,
+} from '../../contract/listings/link-preview.ts';
 import { PayloadError, requiredText } from '../../contract/payload.ts';
-import { type FaultyFile, faultSentences } from '../../contract/photo-fault.ts';
 import { PREVIEW_EXPIRED } from '../../contract/phrases.ts';
+import { type FaultyFile, faultSentences } from '../../contract/products/photo-fault.ts';
 import { type Photo, readPhoto, UnusableFile } from '../../platform/photo.ts';
 import { downloadPicture, NOT_FETCHED } from '../../platform/picture-download.ts';
 import { keepPreview } from '../../platform/preview-tokens.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { DraftForm } from '../../contract/drafts.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
 import { FORM, png, sku, withDraft, writeFiles } from './test-draft.ts';
 
 test('titles have the full length, are different, and name the product', async t => {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { PlanContext } from '../../contract/plan-proposal.ts';
-import type { ProductFact } from '../../contract/preparation.ts';
-import type { PlanScope } from '../../contract/product-plan.ts';
+import type { PlanScope } from '../../contract/products/plan.ts';
+import type { PlanContext } from '../../contract/products/plan-proposal.ts';
+import type { ProductFact } from '../../contract/products/preparation.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { png, sku, withDraft } from './test-draft.ts';
 

@@ -1,7 +1,7 @@
-import type { ImageSlot, SellingPoint } from '../../contract/image-suite.ts';
+import type { ImageSlot, SellingPoint } from '../../contract/images/suite.ts';
 import { asList, asText, isRecord, requiredText } from '../../contract/payload.ts';
-import type { PlanContext, PlanOrder, PlanProposal } from '../../contract/plan-proposal.ts';
-import type { ImageAnalysis, PlannedSkuText, PlanScope, ProductPlan } from '../../contract/product-plan.ts';
+import type { ImageAnalysis, PlannedSkuText, PlanScope, ProductPlan } from '../../contract/products/plan.ts';
+import type { PlanContext, PlanOrder, PlanProposal } from '../../contract/products/plan-proposal.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { CategoryBundle } from '../categories.ts';
 import { MODEL_NAME, modelProposal } from '../model-answers.ts';

@@ -1,8 +1,13 @@
-import { factPieces, factSentences, listMembers, withoutBrackets } from '../../contract/fact-pieces.ts';
-import { holdsFor, skuValues } from '../../contract/fact-texts.ts';
-import { EXTREME } from '../../contract/forbidden-words.ts';
-import type { ProductFact } from '../../contract/preparation.ts';
-import { FEATURE_NAME, isForBuyers, isNote } from '../../contract/private-facts.ts';
+import {
+  factPieces,
+  factSentences,
+  listMembers,
+  withoutBrackets,
+} from '../../contract/products/fact-pieces.ts';
+import { holdsFor, skuValues } from '../../contract/products/fact-texts.ts';
+import { EXTREME } from '../../contract/products/forbidden-words.ts';
+import type { ProductFact } from '../../contract/products/preparation.ts';
+import { FEATURE_NAME, isForBuyers, isNote } from '../../contract/products/private-facts.ts';
 
 export type KnownFact = Pick<ProductFact, 'field' | 'value'> & Partial<ProductFact>;
 export type NamedSku = { id: string; value1: string; value2: string };

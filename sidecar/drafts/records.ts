@@ -1,7 +1,7 @@
-import type { AssetCategory, Draft, DraftForm, DraftSummary } from '../../contract/drafts.ts';
+import type { AssetCategory, Draft, DraftForm, DraftSummary } from '../../contract/listings/drafts.ts';
+import { usableForm } from '../../contract/listings/usable-form.ts';
 import { DRAFT_GONE, DRAFT_LOCKED } from '../../contract/phrases.ts';
-import { DRAFT_MARK } from '../../contract/product-codes.ts';
-import { usableForm } from '../../contract/usable-form.ts';
+import { DRAFT_MARK } from '../../contract/skus/codes.ts';
 import type { Kind, Records } from '../database.ts';
 import { refuse, revisionConflict } from '../refusal.ts';
 

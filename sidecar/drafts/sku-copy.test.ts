@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Draft } from '../../contract/drafts.ts';
-import type { SkuCopyOrder } from '../../contract/sku-copy.ts';
-import { budget, type CountingMethod, confirm, values } from '../../contract/sop-sku-limits.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
+import { budget, type CountingMethod, confirm, values } from '../../contract/skus/sop-sku-limits.ts';
+import type { SkuCopyOrder } from '../../contract/skus/texts.ts';
 import { writeScript } from '../test-process.ts';
 import { FORM, sku, withDraft } from './test-draft.ts';
 

@@ -1,7 +1,7 @@
-import { skuValues } from '../../contract/fact-texts.ts';
 import { count, requiredText } from '../../contract/payload.ts';
-import type { SkuCopyCandidate, SkuCopyOrder } from '../../contract/sku-copy.ts';
-import { type LengthBudget, count as lengthOf } from '../../contract/sop-sku-limits.ts';
+import { skuValues } from '../../contract/products/fact-texts.ts';
+import { type LengthBudget, count as lengthOf } from '../../contract/skus/sop-sku-limits.ts';
+import type { SkuCopyCandidate, SkuCopyOrder } from '../../contract/skus/texts.ts';
 import { modelProposal } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { isRepeated, wordsOf } from './product-words.ts';

@@ -1,11 +1,11 @@
-import { requiredText } from '../../contract/payload.ts';
-import { MARKETPLACE } from '../../contract/service-addresses.ts';
 import {
   isNewProductPage,
   type QualificationControl,
   type StoreObservation,
   type StoreObservationRequest,
-} from '../../contract/store-observation.ts';
+} from '../../contract/listings/store-observation.ts';
+import { requiredText } from '../../contract/payload.ts';
+import { MARKETPLACE } from '../../contract/service-addresses.ts';
 import { storeName } from '../../contract/stores.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { now, unixSeconds } from '../clock.ts';

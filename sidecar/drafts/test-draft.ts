@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
-import type { Draft, DraftForm, DraftSku } from '../../contract/drafts.ts';
+import type { Draft, DraftForm, DraftSku } from '../../contract/listings/drafts.ts';
 import { startSidecar, testRoot, writeScript } from '../test-process.ts';
 
 export const TODAY = '2026-03-02';

@@ -1,8 +1,14 @@
-import type { Draft, DraftAttribute, DraftForm, DraftSku, TidyPreview } from '../../contract/drafts.ts';
+import { matchRows } from '../../contract/images/sku-image-names.ts';
+import type {
+  Draft,
+  DraftAttribute,
+  DraftForm,
+  DraftSku,
+  TidyPreview,
+} from '../../contract/listings/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
-import { codedSkus } from '../../contract/product-codes.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
-import { matchRows } from '../../contract/sku-image-names.ts';
+import { codedSkus } from '../../contract/skus/codes.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findRevision } from './records.ts';
 import { tidyTitle } from './titles.ts';

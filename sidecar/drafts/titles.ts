@@ -1,5 +1,5 @@
-import type { Draft, TitleOrder, TitleSuggestions, TitleVerdict } from '../../contract/drafts.ts';
-import { EMOJI, TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
+import type { Draft, TitleOrder, TitleSuggestions, TitleVerdict } from '../../contract/listings/drafts.ts';
+import { EMOJI, TITLE_LENGTH } from '../../contract/listings/text-limits.ts';
 import { asList, asText, isRecord, requiredText, text } from '../../contract/payload.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import type { Kind } from '../database.ts';

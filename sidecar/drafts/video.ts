@@ -1,6 +1,6 @@
+import { NO_MAIN_IMAGE, type SingleImageOrder, type VideoText } from '../../contract/images/single-image.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { rowsOf, trimmed } from '../../contract/readiness/draft-parts.ts';
-import { NO_MAIN_IMAGE, type SingleImageOrder, type VideoText } from '../../contract/single-image.ts';
 import { modelAnswer } from '../model-answers.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';

@@ -1,8 +1,14 @@
-import { factPieces, factSentences, fitsLine, listMembers, says } from '../../contract/fact-pieces.ts';
-import { factText } from '../../contract/fact-texts.ts';
-import type { Audience, SellingPoint } from '../../contract/image-suite.ts';
-import type { ProductFact } from '../../contract/preparation.ts';
-import { FEATURE_NAME, isForBuyers } from '../../contract/private-facts.ts';
+import type { Audience, SellingPoint } from '../../contract/images/suite.ts';
+import {
+  factPieces,
+  factSentences,
+  fitsLine,
+  listMembers,
+  says,
+} from '../../contract/products/fact-pieces.ts';
+import { factText } from '../../contract/products/fact-texts.ts';
+import type { ProductFact } from '../../contract/products/preparation.ts';
+import { FEATURE_NAME, isForBuyers } from '../../contract/products/private-facts.ts';
 import {
   CLAIMS,
   FOR_NO_BUYER,

@@ -1,8 +1,8 @@
-import type { DraftForm } from '../../contract/drafts.ts';
-import { skuLabel, storeOffer } from '../../contract/drafts.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
+import { skuLabel, storeOffer } from '../../contract/listings/drafts.ts';
 import type { MarketingCatalog, MarketingProduct } from '../../contract/marketing.ts';
 import { requiredText } from '../../contract/payload.ts';
-import { productCode } from '../../contract/product-codes.ts';
+import { productCode } from '../../contract/skus/codes.ts';
 import type { Records } from '../database.ts';
 import { readListedForm } from '../drafts/records.ts';
 import type { Sidecar } from '../sidecar.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { RecordToSave } from '../../contract/sourcing-records.ts';
+import type { RecordToSave } from '../../contract/sourcing/records.ts';
 import { startSidecar, testRoot, writeScript } from '../test-process.ts';
 
 const ROW = {

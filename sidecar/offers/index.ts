@@ -1,4 +1,4 @@
-import type { SourcingSettings } from '../../contract/sourcing-preview.ts';
+import type { SourcingSettings } from '../../contract/sourcing/preview.ts';
 import type { Kind } from '../database.ts';
 import type { Answers } from '../sidecar.ts';
 import { recommendationCommands } from './recommendations.ts';

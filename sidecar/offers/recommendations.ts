@@ -1,4 +1,4 @@
-import type { CategoryRecommendation } from '../../contract/sourcing-preview.ts';
+import type { CategoryRecommendation } from '../../contract/sourcing/preview.ts';
 import type { Kind } from '../database.ts';
 import { likeliestCategories } from '../drafts/likeliest-categories.ts';
 import type { Answers } from '../sidecar.ts';

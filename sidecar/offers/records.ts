@@ -1,5 +1,5 @@
 import { requiredText } from '../../contract/payload.ts';
-import type { ListedRow } from '../../contract/sourcing-preview.ts';
+import type { ListedRow } from '../../contract/sourcing/preview.ts';
 import type {
   ListedRecord,
   RecordPage,
@@ -7,7 +7,7 @@ import type {
   RecordState,
   RecordToSave,
   SourcingRecord,
-} from '../../contract/sourcing-records.ts';
+} from '../../contract/sourcing/records.ts';
 import { timestamp } from '../clock.ts';
 import type { Kind, Records } from '../database.ts';
 import { refuse } from '../refusal.ts';

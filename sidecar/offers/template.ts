@@ -1,6 +1,6 @@
-import type { UploadedFile } from '../../contract/product-template.ts';
-import type { TemplateRow } from '../../contract/sourcing-preview.ts';
-import type { TemplateOrder } from '../../contract/sourcing-records.ts';
+import type { UploadedFile } from '../../contract/products/template.ts';
+import type { TemplateRow } from '../../contract/sourcing/preview.ts';
+import type { TemplateOrder } from '../../contract/sourcing/records.ts';
 import type { SheetCells } from '../../platform/workbook/write.ts';
 import { LISTING_FIELDS, type SKU_COLUMNS } from '../product-template/columns.ts';
 

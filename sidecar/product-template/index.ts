@@ -1,5 +1,5 @@
 import { text } from '../../contract/payload.ts';
-import type { ProductTemplate, UploadedFile } from '../../contract/product-template.ts';
+import type { ProductTemplate, UploadedFile } from '../../contract/products/template.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers } from '../sidecar.ts';

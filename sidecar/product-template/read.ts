@@ -1,11 +1,11 @@
-import { USUAL_STOCK } from '../../contract/drafts.ts';
+import { USUAL_STOCK } from '../../contract/listings/drafts.ts';
 import { isPrice, typedNumber } from '../../contract/money.ts';
 import type {
   ProductTemplate,
   TemplateIssue,
   TemplateMaterial,
   TemplateSku,
-} from '../../contract/product-template.ts';
+} from '../../contract/products/template.ts';
 import type { Sheet } from '../../platform/workbook/read.ts';
 import { IMAGE_COLUMNS, LISTING_FIELDS, PRODUCT_FIELDS, SKU_COLUMNS } from './columns.ts';
 import { filledRows, reportOtherSheets, type TemplateRow } from './rows.ts';

@@ -1,5 +1,5 @@
-import { MOST_SKUS } from '../../contract/drafts.ts';
-import type { TemplateIssue } from '../../contract/product-template.ts';
+import { MOST_SKUS } from '../../contract/listings/drafts.ts';
+import type { TemplateIssue } from '../../contract/products/template.ts';
 import {
   type CellContent,
   DATE,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { DRAFT_IMAGES } from '../../contract/drafts.ts';
-import { BUILTIN_IMAGE_PROFILE } from '../../contract/image-profiles.ts';
+import { BUILTIN_IMAGE_PROFILE } from '../../contract/images/channels.ts';
+import { DRAFT_IMAGES } from '../../contract/listings/drafts.ts';
 import type { RoundImageRequest } from '../../contract/rounds/images.ts';
 import { IMAGES_OF_LINK } from '../../contract/rounds/state.ts';
 import {

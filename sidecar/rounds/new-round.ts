@@ -1,10 +1,10 @@
-import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import type { Draft, DraftForm } from '../../contract/listings/drafts.ts';
 import { count, requiredText } from '../../contract/payload.ts';
-import type { ProductFact } from '../../contract/preparation.ts';
+import type { ProductFact } from '../../contract/products/preparation.ts';
 import type { ForStores, NewRound, RoundContent, Trusted } from '../../contract/rounds/actions.ts';
 import type { LinkPreparation } from '../../contract/rounds/sku-texts.ts';
 import { MOST_LINKS } from '../../contract/rounds/state.ts';
-import { values } from '../../contract/sop-sku-limits.ts';
+import { values } from '../../contract/skus/sop-sku-limits.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { timestamp } from '../clock.ts';
 import type { Kind, Records } from '../database.ts';

@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import type { Draft, DraftForm } from '../../contract/listings/drafts.ts';
 import type { SkuPreviewRequest, SourceCapture } from '../../contract/rounds/frozen-source.ts';
 import type { MultiLinkTaskRow } from '../../contract/rounds/publishing.ts';
 import type { SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
 import { taskKey } from '../../contract/tasks.ts';
-import { capture } from '../../workbench/sources/multi-link-freeze-source.ts';
-import { preview } from '../../workbench/sources/multi-link-task-sku-preview.ts';
-import { testBoundProduct } from '../../workbench/sources/test-bound-product.ts';
+import { capture } from '../../skus/rounds/multi-link-freeze-source.ts';
+import { preview } from '../../skus/rounds/multi-link-task-sku-preview.ts';
+import { testBoundProduct } from '../../skus/rounds/test-bound-product.ts';
 import { openRecords } from '../database.ts';
 import { png, STORES, sku } from '../drafts/test-draft.ts';
 import { until, writeScript } from '../test-process.ts';

@@ -1,5 +1,5 @@
-import type { Draft } from '../../contract/drafts.ts';
-import type { ProductFact } from '../../contract/preparation.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
+import type { ProductFact } from '../../contract/products/preparation.ts';
 import type { OfRound, Trusted } from '../../contract/rounds/actions.ts';
 import { frozenSku, type SourceCapture } from '../../contract/rounds/frozen-source.ts';
 import { canonicalDigest } from '../../platform/digest.ts';

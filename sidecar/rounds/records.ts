@@ -1,4 +1,4 @@
-import type { DraftForm } from '../../contract/drafts.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import type { SkuRulesPreview } from '../../contract/rounds/frozen-source.ts';
 import type { RoundImageRequest } from '../../contract/rounds/images.ts';
@@ -13,7 +13,7 @@ import type {
   TextStatus,
   TitleEntry,
 } from '../../contract/rounds/state.ts';
-import type { SkuDimension } from '../../contract/sku-copy.ts';
+import type { SkuDimension } from '../../contract/skus/texts.ts';
 import type { Kind, Records } from '../database.ts';
 import { refuse } from '../refusal.ts';
 import { type LinkSummary, summaryOf } from './link-summary.ts';

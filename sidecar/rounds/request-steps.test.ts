@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { OUT_OF_REACH } from '../../contract/single-image.ts';
+import { OUT_OF_REACH } from '../../contract/images/single-image.ts';
 import { NOTHING_ASKED, type StoredRequest } from './records.ts';
 import { afterFailure, type Failure, hasPassed, queued, sent, stopped } from './request-steps.ts';
 

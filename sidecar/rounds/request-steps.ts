@@ -1,5 +1,5 @@
+import { OUT_OF_REACH } from '../../contract/images/single-image.ts';
 import type { RoundImageResult } from '../../contract/rounds/images.ts';
-import { OUT_OF_REACH } from '../../contract/single-image.ts';
 import { NOTHING_ASKED, type StoredRequest } from './records.ts';
 
 /**

@@ -1,4 +1,4 @@
-import { type DraftForm, type DraftSku, storeOffer } from '../../contract/drafts.ts';
+import { type DraftForm, type DraftSku, storeOffer } from '../../contract/listings/drafts.ts';
 import type { RoundStore } from '../../contract/rounds/publishing.ts';
 import type { SnapshotOffer } from '../../contract/rounds/snapshot.ts';
 import { normalizeStoreCode, storeCode, storeName } from '../../contract/stores.ts';

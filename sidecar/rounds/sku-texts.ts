@@ -8,8 +8,8 @@ import {
   type SharedSkuWork,
   type ShownRevisions,
 } from '../../contract/rounds/sku-texts.ts';
-import type { SkuCopyCandidates, SkuCopyOrder } from '../../contract/sku-copy.ts';
-import { DIMENSIONS, report } from '../../contract/sop-sku-limits.ts';
+import { DIMENSIONS, report } from '../../contract/skus/sop-sku-limits.ts';
+import type { SkuCopyCandidates, SkuCopyOrder } from '../../contract/skus/texts.ts';
 import { messageOf } from '../../platform/failure.ts';
 import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/sku-copy.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { DraftForm } from '../../contract/drafts.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../contract/phrases.ts';
 import type { SkuPreviewRequest } from '../../contract/rounds/frozen-source.ts';
@@ -9,8 +9,8 @@ import {
   type SkuApplyRequest,
   type SkuRequestResult,
 } from '../../contract/rounds/sku-texts.ts';
-import type { SkuCopyCandidate, SkuCopyOrder, SkuDimension } from '../../contract/sku-copy.ts';
-import { budget, DIMENSIONS, report, statesFact, values } from '../../contract/sop-sku-limits.ts';
+import { budget, DIMENSIONS, report, statesFact, values } from '../../contract/skus/sop-sku-limits.ts';
+import type { SkuCopyCandidate, SkuCopyOrder, SkuDimension } from '../../contract/skus/texts.ts';
 import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/sku-copy.ts';
 import type { Sidecar } from '../sidecar.ts';

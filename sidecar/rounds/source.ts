@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { DRAFT_IMAGES, type Draft } from '../../contract/drafts.ts';
+import { DRAFT_IMAGES, type Draft } from '../../contract/listings/drafts.ts';
 import { asList, requiredText } from '../../contract/payload.ts';
-import type { ProductFact } from '../../contract/preparation.ts';
+import type { ProductFact } from '../../contract/products/preparation.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { MOST_SELLING_POINTS, type RoundSource } from '../../contract/rounds/source.ts';
 import { MAX_ROUND_STORES } from '../../contract/rounds/state.ts';

@@ -1,4 +1,3 @@
-import { firstValues } from '../../contract/original-sku-texts.ts';
 import type {
   ImageSlot,
   ImageSlotRequest,
@@ -6,6 +5,7 @@ import type {
   MultiLinkPlanState,
   SkuTextRow,
 } from '../../contract/rounds/state.ts';
+import { firstValues } from '../../contract/skus/original-texts.ts';
 import type { Records } from '../database.ts';
 import { flowOf } from './link-summary.ts';
 import { sourceStanding } from './prepared-source.ts';

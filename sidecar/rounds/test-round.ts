@@ -2,7 +2,7 @@ import { renameSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import type { Draft, DraftForm } from '../../contract/listings/drafts.ts';
 import type { RoundAction, RoundContent } from '../../contract/rounds/actions.ts';
 import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/images.ts';
 import type { SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';

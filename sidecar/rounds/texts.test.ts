@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { DraftForm } from '../../contract/drafts.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
 import { SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { COLUMN_TOUCHED, type LinkState, type SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
 import { sku } from '../drafts/test-draft.ts';

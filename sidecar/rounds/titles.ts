@@ -1,8 +1,8 @@
-import { categoryNames, type DraftForm } from '../../contract/drafts.ts';
-import { factPieces } from '../../contract/fact-pieces.ts';
-import { typedTitle } from '../../contract/listing-text-limits.ts';
+import { categoryNames, type DraftForm } from '../../contract/listings/drafts.ts';
+import { typedTitle } from '../../contract/listings/text-limits.ts';
 import { requiredText } from '../../contract/payload.ts';
-import type { ProductFact } from '../../contract/preparation.ts';
+import { factPieces } from '../../contract/products/fact-pieces.ts';
+import type { ProductFact } from '../../contract/products/preparation.ts';
 import type { TitleWork } from '../../contract/rounds/actions.ts';
 import type { TitleAnalysis, TitleVersion } from '../../contract/rounds/state.ts';
 import { messageOf } from '../../platform/failure.ts';

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { type Draft, type DraftSku, skuLabel } from '../../contract/drafts.ts';
+import { type Draft, type DraftSku, skuLabel } from '../../contract/listings/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import { shortStoreName } from '../../contract/stores.ts';

@@ -1,4 +1,4 @@
-import type { Draft } from '../../contract/drafts.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { type Findings, faultsOf, findingsOf } from '../drafts/faults.ts';

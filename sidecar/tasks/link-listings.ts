@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Draft, DraftAsset } from '../../contract/drafts.ts';
-import type { SkuValues } from '../../contract/sku-copy.ts';
+import type { Draft, DraftAsset } from '../../contract/listings/drafts.ts';
+import type { SkuValues } from '../../contract/skus/texts.ts';
 import type { Kind, Records } from '../database.ts';
 
 /** All that is published of a link. It doesn't change after its first start. */

@@ -1,4 +1,4 @@
-import type { Publication } from '../../contract/drafts.ts';
+import type { Publication } from '../../contract/listings/drafts.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import {
   byTask,

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { Draft } from '../../contract/drafts.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
 import {
   MARKED_CANCELLED,
   MARKED_DONE,

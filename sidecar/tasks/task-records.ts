@@ -1,4 +1,4 @@
-import { type Draft, targetStores } from '../../contract/drafts.ts';
+import { type Draft, targetStores } from '../../contract/listings/drafts.ts';
 import { storeName } from '../../contract/stores.ts';
 import {
   type LinkOfTask,

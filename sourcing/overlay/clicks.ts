@@ -1,6 +1,6 @@
-import type { SourcingStatus } from '../../contract/offers.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
-import type { SourcingEvent } from '../../contract/sourcing-records.ts';
+import type { SourcingStatus } from '../../contract/sourcing/offers.ts';
+import type { SourcingEvent } from '../../contract/sourcing/records.ts';
 import { isDiskFull, messageOf } from '../../platform/failure.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import type { Notice, ToolbarAction } from './in-page.ts';

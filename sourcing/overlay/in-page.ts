@@ -1,4 +1,4 @@
-import type { SourcingSettings } from '../../contract/sourcing-preview.ts';
+import type { SourcingSettings } from '../../contract/sourcing/preview.ts';
 
 /** What the seller can have done with a button of the toolbar. */
 export type ToolbarAction = 'collect' | 'batch' | 'stop' | 'resume' | 'logout';

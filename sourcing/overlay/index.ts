@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import type { SearchCard, SourcingStatus } from '../../contract/offers.ts';
-import type { SourcingSettings } from '../../contract/sourcing-preview.ts';
-import type { SourcingEvent } from '../../contract/sourcing-records.ts';
+import type { SearchCard, SourcingStatus } from '../../contract/sourcing/offers.ts';
+import type { SourcingSettings } from '../../contract/sourcing/preview.ts';
+import type { SourcingEvent } from '../../contract/sourcing/records.ts';
 import { type ForeignWindow, PageChangedError } from '../../platform/desktop/foreign-window.ts';
 import { waitAtMost } from '../../platform/wait.ts';
 import { SEARCH_SCRIPT } from '../../readers/offer-reader/index.ts';

@@ -1,6 +1,6 @@
 import { amountText } from '../../contract/money.ts';
-import type { SearchCard } from '../../contract/offers.ts';
-import type { Amount } from '../../contract/sourcing-preview.ts';
+import type { SearchCard } from '../../contract/sourcing/offers.ts';
+import type { Amount } from '../../contract/sourcing/preview.ts';
 import { sellingPrice } from '../amounts.ts';
 import type { OfferLabel } from './in-page.ts';
 

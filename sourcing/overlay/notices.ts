@@ -1,4 +1,4 @@
-import type { SourcingStatus } from '../../contract/offers.ts';
+import type { SourcingStatus } from '../../contract/sourcing/offers.ts';
 import type { Notice } from './in-page.ts';
 
 /** What the seller has to know of the collection while they look at the window. Null when there is nothing. */

@@ -3,7 +3,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ProductView } from '../../contract/listing-jobs.ts';
+import type { ProductView } from '../../contract/products/listing-jobs.ts';
 import { sidecarRequests } from '../../host/sop-api/test-service.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';

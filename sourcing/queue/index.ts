@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import type { ProductView } from '../../contract/listing-jobs.ts';
 import { OFFER_WAITS, SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
-import type { PreviewPatch, SourcingPreview } from '../../contract/sourcing-preview.ts';
+import type { ProductView } from '../../contract/products/listing-jobs.ts';
+import type { PreviewPatch, SourcingPreview } from '../../contract/sourcing/preview.ts';
 import type {
   GenerationAnswer,
   ListedRecord,
   QueuedPreview,
   QueueNotes,
   SourcingRecord,
-} from '../../contract/sourcing-records.ts';
+} from '../../contract/sourcing/records.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { revise } from '../preview.ts';

@@ -1,19 +1,24 @@
 import { readFile } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
-import type { PhotoRole } from '../../contract/attachments.ts';
 import type { Invoke } from '../../contract/commands/index.ts';
-import { categoryNames, type DraftAttribute, type DraftForm, type DraftSku } from '../../contract/drafts.ts';
-import { answersFromFacts, knownProperties } from '../../contract/known-properties.ts';
-import type { JobView, ProductView } from '../../contract/listing-jobs.ts';
+import {
+  categoryNames,
+  type DraftAttribute,
+  type DraftForm,
+  type DraftSku,
+} from '../../contract/listings/drafts.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
-import type { EntryPhoto } from '../../contract/product-entry.ts';
+import type { PhotoRole } from '../../contract/products/attachments.ts';
+import type { EntryPhoto } from '../../contract/products/entry.ts';
+import { answersFromFacts, knownProperties } from '../../contract/products/known-properties.ts';
+import type { JobView, ProductView } from '../../contract/products/listing-jobs.ts';
 import {
   PICTURE_KINDS,
   type SourcingImage,
   type SourcingPreview,
   type TemplateRow,
-} from '../../contract/sourcing-preview.ts';
-import type { QueuedPreview, QueueNotes, RunPhase, SourcingRecord } from '../../contract/sourcing-records.ts';
+} from '../../contract/sourcing/preview.ts';
+import type { QueuedPreview, QueueNotes, RunPhase, SourcingRecord } from '../../contract/sourcing/records.ts';
 import { textDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder } from '../../platform/files.ts';

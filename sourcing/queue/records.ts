@@ -1,6 +1,6 @@
 import type { Invoke } from '../../contract/commands/index.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
-import type { SourcingPreview } from '../../contract/sourcing-preview.ts';
+import type { SourcingPreview } from '../../contract/sourcing/preview.ts';
 import type {
   ListedRecord,
   QueuedPreview,
@@ -9,7 +9,7 @@ import type {
   RecordToSave,
   SourcingRecord,
   UnreadOffer,
-} from '../../contract/sourcing-records.ts';
+} from '../../contract/sourcing/records.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';

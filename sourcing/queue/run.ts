@@ -1,14 +1,14 @@
-import type { ProductView } from '../../contract/listing-jobs.ts';
 import { modelPriceNow } from '../../contract/model-price.ts';
 import { rangeText } from '../../contract/money.ts';
 import { leavesDoubt, MODEL_BUSY, withoutQuotes } from '../../contract/phrases.ts';
+import type { ProductView } from '../../contract/products/listing-jobs.ts';
 import type {
   QueuedPreview,
   QueueNotes,
   RunPhase,
   SourcingEvent,
   SourcingRecord,
-} from '../../contract/sourcing-records.ts';
+} from '../../contract/sourcing/records.ts';
 import type { Question } from '../../platform/desktop/index.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';

@@ -1,4 +1,4 @@
-import type { RecordState } from '../../contract/sourcing-records.ts';
+import type { RecordState } from '../../contract/sourcing/records.ts';
 
 /** An offer that was just read has no record yet. */
 export type Origin = RecordState | 'new';

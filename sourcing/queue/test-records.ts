@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Invoke } from '../../contract/commands/index.ts';
-import type { OfferExtract } from '../../contract/offers.ts';
-import type { SourcingImage } from '../../contract/sourcing-preview.ts';
-import type { QueuedPreview, SourcingRecord } from '../../contract/sourcing-records.ts';
+import type { OfferExtract } from '../../contract/sourcing/offers.ts';
+import type { SourcingImage } from '../../contract/sourcing/preview.ts';
+import type { QueuedPreview, SourcingRecord } from '../../contract/sourcing/records.ts';
 import { prepare } from '../preview.ts';
 import { applyRows } from '../row-edits.ts';
 import { sampleOffer } from '../test-offers.ts';

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { localDay } from '../../contract/days.ts';
-import { DRAFT_IMAGES, type Draft, type DraftForm, type DraftSku } from '../../contract/drafts.ts';
+import { DRAFT_IMAGES, type Draft, type DraftForm, type DraftSku } from '../../contract/listings/drafts.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { openRecords } from '../../sidecar/database.ts';
 import { saveDraft } from '../../sidecar/drafts/records.ts';

@@ -2,10 +2,10 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import type { JobView } from '../../contract/listing-jobs.ts';
-import type { ProductionRequest } from '../../contract/orders.ts';
-import { drawImages, reviewImages } from '../../host/sop-api/test-order.ts';
+import type { JobView } from '../../contract/products/listing-jobs.ts';
+import type { ProductionRequest } from '../../contract/products/orders.ts';
 import { decrypt } from '../../platform/secrets.ts';
+import { drawImages, reviewImages } from '../../workbench/preparation/orders/test-order.ts';
 import { clickToClose } from './clicks.ts';
 
 /** Does what another program of the same user does: it reads the address of the local API, and sends requests to it. */

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DraftForm } from '../../contract/drafts.ts';
-import type { ImageSlot } from '../../contract/image-suite.ts';
-import type { AdoptedVersion, ProductPlan } from '../../contract/product-plan.ts';
+import type { ImageSlot } from '../../contract/images/suite.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
+import type { AdoptedVersion, ProductPlan } from '../../contract/products/plan.ts';
 import { testSku } from '../../images/plans/test-planned-product.ts';
 import { matchesSnapshot, takeSnapshot } from './adopted-draft.ts';
 

@@ -1,5 +1,5 @@
-import { categoryNames, type DraftForm, targetStores } from '../../contract/drafts.ts';
-import type { AdoptedVersion, BuilderSnapshot, ProductPlan } from '../../contract/product-plan.ts';
+import { categoryNames, type DraftForm, targetStores } from '../../contract/listings/drafts.ts';
+import type { AdoptedVersion, BuilderSnapshot, ProductPlan } from '../../contract/products/plan.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { imagePlanHash, skuFactsHash } from './plan-hashes.ts';
 

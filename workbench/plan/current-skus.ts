@@ -1,6 +1,6 @@
-import type { DraftForm } from '../../contract/drafts.ts';
-import type { ImageSlot } from '../../contract/image-suite.ts';
-import type { ProductPlan } from '../../contract/product-plan.ts';
+import type { ImageSlot } from '../../contract/images/suite.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
+import type { ProductPlan } from '../../contract/products/plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import type { Planning } from '../../images/plans/sop-image-workbench/index.ts';
 import { capture } from './p6-product-plan-dependencies.ts';

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DraftSku } from '../../contract/drafts.ts';
-import type { ImageSlot, SellingPoint } from '../../contract/image-suite.ts';
-import type { ProductPlan } from '../../contract/product-plan.ts';
+import type { ImageSlot, SellingPoint } from '../../contract/images/suite.ts';
+import type { DraftSku } from '../../contract/listings/drafts.ts';
+import type { ProductPlan } from '../../contract/products/plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { operate } from '../../images/plans/sop-image-workbench/index.ts';
 import { testPlannedProduct } from '../../images/plans/test-planned-product.ts';

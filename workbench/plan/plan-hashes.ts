@@ -1,6 +1,6 @@
-import type { DraftForm } from '../../contract/drafts.ts';
-import type { ImageSlot } from '../../contract/image-suite.ts';
-import type { ProductPlan } from '../../contract/product-plan.ts';
+import type { ImageSlot } from '../../contract/images/suite.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
+import type { ProductPlan } from '../../contract/products/plan.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 
 /** Digests that tell whether an adopted plan and its draft are still the ones that the seller has adopted. */

@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
-import { categoryNames, type DraftForm } from '../../contract/drafts.ts';
-import type { ImageSlot } from '../../contract/image-suite.ts';
-import { codedSkus } from '../../contract/product-codes.ts';
+import type { ImageSlot } from '../../contract/images/suite.ts';
+import { categoryNames, type DraftForm } from '../../contract/listings/drafts.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
+import { codedSkus } from '../../contract/skus/codes.ts';
 import {
   NAME_SOURCES,
   type NameSource,
@@ -12,7 +12,7 @@ import {
   type SkuRuleEvidence,
   type SkuRuleOptions,
   type SkuTextRow,
-} from '../../contract/sku-plan.ts';
+} from '../../contract/skus/plan.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 /** What the SKUs of a plan are made from. */

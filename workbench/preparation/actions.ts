@@ -1,5 +1,5 @@
-import type { ProductView } from '../../contract/listing-jobs.ts';
-import type { ProductionRequest } from '../../contract/orders.ts';
+import type { ProductView } from '../../contract/products/listing-jobs.ts';
+import type { ProductionRequest } from '../../contract/products/orders.ts';
 import { confirmProduct, listIssues } from './confirm-product.ts';
 import { readRecords, takeRecord } from './feishu-records.ts';
 import { reclassifyPhotos } from './files/photo-actions.ts';

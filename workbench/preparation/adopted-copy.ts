@@ -1,20 +1,21 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
 import {
   type AdoptedText,
   adoptedCopy,
   type CopySkill,
   type CopySkillEntry,
   type CopyValues,
-} from '../../contract/copy-skills.ts';
-import type { DraftForm } from '../../contract/drafts.ts';
-import { confirmedFacts } from '../../contract/fact-texts.ts';
-import type { RuleHit } from '../../contract/forbidden-words.ts';
-import type { PreparationRecord } from '../../contract/preparation.ts';
-import type { ProductPlan, TitleDecision } from '../../contract/product-plan.ts';
-import type { SkuValues } from '../../contract/sku-copy.ts';
-import { values } from '../../contract/sop-sku-limits.ts';
+} from '../../contract/products/copy-skills.ts';
+import { confirmedFacts } from '../../contract/products/fact-texts.ts';
+import type { RuleHit } from '../../contract/products/forbidden-words.ts';
+import type { ProductPlan, TitleDecision } from '../../contract/products/plan.ts';
+import type { PreparationRecord } from '../../contract/products/preparation.ts';
+import { values } from '../../contract/skus/sop-sku-limits.ts';
+import type { SkuValues } from '../../contract/skus/texts.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { skuFactIds } from '../../skus/rounds/sku-fact-ids.ts';
 import {
   blockingRuleHits,
   copyValue,
@@ -22,7 +23,6 @@ import {
   ruleHits,
   SYSTEM_SOURCE,
 } from '../plan/sop-product-plan/index.ts';
-import { skuFactIds } from '../sources/sku-fact-ids.ts';
 import { same } from './digests.ts';
 import type { Preparation } from './record.ts';
 import { judgeTitle } from './title-check.ts';

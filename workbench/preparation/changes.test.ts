@@ -1,9 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Attachment } from '../../contract/attachments.ts';
-import { PRODUCTION_MODULES, type ProductionInput, type ProductionModule } from '../../contract/orders.ts';
-import type { ProductFact } from '../../contract/preparation.ts';
-import { freezeSources } from '../sources/sop-source-images.ts';
+import type { Attachment } from '../../contract/products/attachments.ts';
+import {
+  PRODUCTION_MODULES,
+  type ProductionInput,
+  type ProductionModule,
+} from '../../contract/products/orders.ts';
+import type { ProductFact } from '../../contract/products/preparation.ts';
+import { freezeSources } from '../../skus/photos/sop-source-images.ts';
 import { markChanged } from './changes.ts';
 import type { Preparation, ProductDraft } from './record.ts';
 import { readyProduct } from './test-product.ts';

@@ -1,4 +1,4 @@
-import type { DraftForm } from '../../contract/drafts.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
 import { refresh } from '../plan/p6-product-plan-dependencies.ts';
 import { effectiveDigest, inputDigests, same } from './digests.ts';
 import { remainingInput } from './orders/frozen-input.ts';

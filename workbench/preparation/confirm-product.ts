@@ -1,12 +1,12 @@
-import { storeOptions } from '../../contract/drafts.ts';
+import { storeOptions } from '../../contract/listings/drafts.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { NOT_UNDERSTOOD } from '../../contract/phrases.ts';
-import type { OptionsCheck, ProductOptions } from '../../contract/preparation.ts';
+import type { OptionsCheck, ProductOptions } from '../../contract/products/preparation.ts';
 import type { WithFields } from '../../contract/with-fields.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { formDigest } from '../sources/confirmed-product.ts';
-import { imageSnapshots } from '../sources/sop-source-images.ts';
+import { imageSnapshots } from '../../skus/photos/sop-source-images.ts';
+import { formDigest } from '../../skus/rounds/confirmed-product.ts';
 import { markChanged } from './changes.ts';
 import { optionSignature, same } from './digests.ts';
 import { freezeImages, photosForImages } from './files/product-photos.ts';

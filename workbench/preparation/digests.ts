@@ -1,21 +1,25 @@
+import type { SourceImage } from '../../contract/images/source-images.ts';
+import type { ImageSlot } from '../../contract/images/suite.ts';
 import {
   type Draft,
   type DraftAsset,
   type DraftForm,
   type DraftSku,
   storeOptions,
-} from '../../contract/drafts.ts';
-import type { ImageSlot } from '../../contract/image-suite.ts';
-import type { ProductionModule, ProductionRequest } from '../../contract/orders.ts';
+} from '../../contract/listings/drafts.ts';
 import { isRecord } from '../../contract/payload.ts';
-import { type ImageIntake, INTAKE_VALUES } from '../../contract/photo-recognition.ts';
-import type { PlatformQualification, PreparationRecord, ProductFact } from '../../contract/preparation.ts';
-import { withOwnCodes } from '../../contract/product-codes.ts';
-import { keepsImages, type ProductPlan } from '../../contract/product-plan.ts';
-import type { SourceImage } from '../../contract/source-images.ts';
+import type { ProductionModule, ProductionRequest } from '../../contract/products/orders.ts';
+import { type ImageIntake, INTAKE_VALUES } from '../../contract/products/photo-recognition.ts';
+import { keepsImages, type ProductPlan } from '../../contract/products/plan.ts';
+import type {
+  PlatformQualification,
+  PreparationRecord,
+  ProductFact,
+} from '../../contract/products/preparation.ts';
+import { withOwnCodes } from '../../contract/skus/codes.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import { freezeSources } from '../sources/sop-source-images.ts';
-import { confirmedValues } from '../sources/source-rows.ts';
+import { freezeSources } from '../../skus/photos/sop-source-images.ts';
+import { confirmedValues } from '../../skus/tables/source-rows.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
 
 type Fields = Record<string, unknown>;

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { ProductFact } from '../../contract/preparation.ts';
+import type { ProductFact } from '../../contract/products/preparation.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 const MOST_FACTS = 100;

@@ -1,4 +1,4 @@
-import type { Draft, DraftAsset } from '../../contract/drafts.ts';
+import type { Draft, DraftAsset } from '../../contract/listings/drafts.ts';
 import { waitAtMost } from '../../platform/wait.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob } from './record.ts';
 import { readDraft, type Services } from './work.ts';

@@ -1,9 +1,14 @@
 import type { Payload, PayloadOf } from '../../contract/commands/index.ts';
 import type { AnswerTo, ContentOf, ProductAction } from '../../contract/commands/on-products.ts';
-import type { Draft } from '../../contract/drafts.ts';
-import type { JobView, ListingJob, ProductView, ProductWithFiles } from '../../contract/listing-jobs.ts';
-import type { IntakeReceipt, IntakeRequest } from '../../contract/photo-recognition.ts';
-import type { PreparationRecord } from '../../contract/preparation.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
+import type {
+  JobView,
+  ListingJob,
+  ProductView,
+  ProductWithFiles,
+} from '../../contract/products/listing-jobs.ts';
+import type { IntakeReceipt, IntakeRequest } from '../../contract/products/photo-recognition.ts';
+import type { PreparationRecord } from '../../contract/products/preparation.ts';
 import { copyRecord } from '../../platform/copy-record.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/simultaneous-requests.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ProductView } from '../../contract/listing-jobs.ts';
-import type { FrozenCategoryRules } from '../../contract/preparation.ts';
+import type { ProductView } from '../../contract/products/listing-jobs.ts';
+import type { FrozenCategoryRules } from '../../contract/products/preparation.ts';
 import { createLastViews } from './last-views.ts';
 import { readyProduct } from './test-product.ts';
 

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { ListingJob, ProductView } from '../../contract/listing-jobs.ts';
+import type { ListingJob, ProductView } from '../../contract/products/listing-jobs.ts';
 import { frozen } from '../../platform/frozen.ts';
 import { createRecent } from '../../platform/recent.ts';
 import type { ProductDraft } from './record.ts';

@@ -1,8 +1,8 @@
-import type { NamedImagePlan } from '../../contract/image-plans.ts';
-import type { ListingJob } from '../../contract/listing-jobs.ts';
-import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
-import type { PreparationRecord } from '../../contract/preparation.ts';
-import type { ProductPlanRecord } from '../../contract/product-plan.ts';
+import type { NamedImagePlan } from '../../contract/images/plans.ts';
+import type { ListingJob } from '../../contract/products/listing-jobs.ts';
+import type { ProductionInput, ProductionRequest } from '../../contract/products/orders.ts';
+import type { ProductPlanRecord } from '../../contract/products/plan.ts';
+import type { PreparationRecord } from '../../contract/products/preparation.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { frozen } from '../../platform/frozen.ts';
 import { unpack } from '../../platform/packed.ts';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ListingJob } from '../../contract/listing-jobs.ts';
+import type { ListingJob } from '../../contract/products/listing-jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { BlockedFileError, readAtOnce, readIfPresent, replaceFile } from '../../platform/files.ts';
 import { compressLarge, decompress } from '../../platform/packed.ts';

@@ -1,10 +1,10 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Attachment } from '../../contract/attachments.ts';
-import type { DraftAsset, DraftForm, DraftSku } from '../../contract/drafts.ts';
-import type { ListedPhoto, PreparationRecord } from '../../contract/preparation.ts';
-import { photosOf, photoUses } from '../../contract/product-photos.ts';
-import type { ProductPlan } from '../../contract/product-plan.ts';
+import type { DraftAsset, DraftForm, DraftSku } from '../../contract/listings/drafts.ts';
+import type { Attachment } from '../../contract/products/attachments.ts';
+import { photosOf, photoUses } from '../../contract/products/photos.ts';
+import type { ProductPlan } from '../../contract/products/plan.ts';
+import type { ListedPhoto, PreparationRecord } from '../../contract/products/preparation.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { saveForm } from './changes.ts';
 import { madeImages, same } from './digests.ts';

@@ -1,9 +1,9 @@
-import type { ImageDraft } from '../../contract/image-plans.ts';
-import type { ImageSlot } from '../../contract/image-suite.ts';
-import { acceptedImages } from '../../contract/oneclick-adoption.ts';
-import { hasBegunImages } from '../../contract/orders.ts';
-import { productCode } from '../../contract/product-codes.ts';
-import type { ProductPlan } from '../../contract/product-plan.ts';
+import { acceptedImages } from '../../contract/images/oneclick-adoption.ts';
+import type { ImageDraft } from '../../contract/images/plans.ts';
+import type { ImageSlot } from '../../contract/images/suite.ts';
+import { hasBegunImages } from '../../contract/products/orders.ts';
+import type { ProductPlan } from '../../contract/products/plan.ts';
+import { productCode } from '../../contract/skus/codes.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { type NewPlanRequest, saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
 import {
@@ -18,8 +18,8 @@ import {
 import { copyRecord } from '../../platform/copy-record.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
+import { freezeSources } from '../../skus/photos/sop-source-images.ts';
 import { planning } from '../plan/current-skus.ts';
-import { freezeSources } from '../sources/sop-source-images.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 
 const LONGEST_NAME = 80;

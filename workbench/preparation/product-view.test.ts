@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { join, resolve } from 'node:path';
 import { test } from 'node:test';
-import type { Attachment } from '../../contract/attachments.ts';
-import { emptySku } from '../../contract/drafts.ts';
-import type { AcceptedReceipt, DeliveredAsset } from '../../contract/orders.ts';
-import type { ProductPlanRecord } from '../../contract/product-plan.ts';
+import { emptySku } from '../../contract/listings/drafts.ts';
+import type { Attachment } from '../../contract/products/attachments.ts';
+import type { AcceptedReceipt, DeliveredAsset } from '../../contract/products/orders.ts';
+import type { ProductPlanRecord } from '../../contract/products/plan.ts';
 import { testAttachment } from '../../images/plans/test-planned-product.ts';
 import { executionReadyPlan } from '../plan/sop-product-plan/index.ts';
 import { jobFolder } from './files/index.ts';

@@ -1,12 +1,12 @@
-import type { Draft } from '../../contract/drafts.ts';
-import type { ListingJob, ProductView } from '../../contract/listing-jobs.ts';
-import { type AcceptedReceipt, isOpenOrder, type ProductionRequest } from '../../contract/orders.ts';
-import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts';
-import { keepsImages } from '../../contract/product-plan.ts';
+import type { Draft } from '../../contract/listings/drafts.ts';
+import type { ListingJob, ProductView } from '../../contract/products/listing-jobs.ts';
+import { type AcceptedReceipt, isOpenOrder, type ProductionRequest } from '../../contract/products/orders.ts';
+import { keepsImages } from '../../contract/products/plan.ts';
+import type { ImageLayers, ProductOptions } from '../../contract/products/preparation.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
 import { list } from '../../images/plans/sop-image-plan-library/index.ts';
 import { leftOutImages } from '../../images/plans/sop-image-workbench/index.ts';
-import { isConfirmed } from '../sources/confirmed-product.ts';
+import { isConfirmed } from '../../skus/rounds/confirmed-product.ts';
 import { effectiveDigest, type InputDigests, inputDigests, madeImages, optionSignature } from './digests.ts';
 import { presentRequest } from './files/index.ts';
 import { hasAcceptedSet } from './oneclick/accepted-set.ts';

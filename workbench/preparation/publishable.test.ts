@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { DRAFT_IMAGES } from '../../contract/drafts.ts';
+import { DRAFT_IMAGES } from '../../contract/listings/drafts.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { jobFolder } from './files/index.ts';
 import { requirePublishable } from './publishable.ts';

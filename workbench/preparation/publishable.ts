@@ -1,5 +1,5 @@
-import type { Attachment } from '../../contract/attachments.ts';
-import { keepsImages } from '../../contract/product-plan.ts';
+import type { Attachment } from '../../contract/products/attachments.ts';
+import { keepsImages } from '../../contract/products/plan.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { assertAttachmentsUnchanged } from './files/index.ts';
 import { photosForImages, usedPhotos } from './files/product-photos.ts';

@@ -1,13 +1,13 @@
-import { type DraftForm, targetStores } from '../../contract/drafts.ts';
-import { TITLE_LENGTH, typedSpecValue } from '../../contract/listing-text-limits.ts';
+import { type DraftForm, targetStores } from '../../contract/listings/drafts.ts';
+import { TITLE_LENGTH, typedSpecValue } from '../../contract/listings/text-limits.ts';
 import { money } from '../../contract/money.ts';
-import { PRODUCTION_MODULES } from '../../contract/orders.ts';
-import type { PreparationRecord, ReadinessIssue } from '../../contract/preparation.ts';
-import { keepsImages } from '../../contract/product-plan.ts';
+import { PRODUCTION_MODULES } from '../../contract/products/orders.ts';
+import { keepsImages } from '../../contract/products/plan.ts';
+import type { PreparationRecord, ReadinessIssue } from '../../contract/products/preparation.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { builderFieldIssues } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS, skuTitle, valuesKey } from '../../contract/readiness/skus.ts';
-import type { SkuMatrix } from '../../contract/sku-matrix.ts';
+import type { SkuMatrix } from '../../contract/skus/matrix.ts';
 import { messageOf } from '../../platform/failure.ts';
 import {
   currentQualification,

@@ -1,8 +1,8 @@
-import { type Draft, emptySku } from '../../contract/drafts.ts';
-import type { ListingJob } from '../../contract/listing-jobs.ts';
+import { type Draft, emptySku } from '../../contract/listings/drafts.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { AlwaysStored, OptionsCheck, PreparationRecord } from '../../contract/preparation.ts';
-import type { DecidedPricing } from '../../contract/sku-matrix.ts';
+import type { ListingJob } from '../../contract/products/listing-jobs.ts';
+import type { AlwaysStored, OptionsCheck, PreparationRecord } from '../../contract/products/preparation.ts';
+import type { DecidedPricing } from '../../contract/skus/matrix.ts';
 import type { WithFields } from '../../contract/with-fields.ts';
 import { refuse } from '../../platform/refusal.ts';
 

@@ -1,9 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import { imageFormat } from '../../contract/image-formats.ts';
 import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/image-limits.ts';
-import type { ProductView } from '../../contract/listing-jobs.ts';
+import { imageFormat } from '../../contract/images/formats.ts';
 import { asText, isFilled, isRecord } from '../../contract/payload.ts';
 import type {
   EntryPhoto,
@@ -13,17 +12,18 @@ import type {
   PlanStart,
   SourcePreview,
   TemplatePreview,
-} from '../../contract/product-entry.ts';
-import type { ProductReference } from '../../contract/product-reference.ts';
-import type { ProductTemplate, UploadedFile } from '../../contract/product-template.ts';
-import type { ProductSource, SourceOrder } from '../../contract/source-tables.ts';
+} from '../../contract/products/entry.ts';
+import type { ProductView } from '../../contract/products/listing-jobs.ts';
+import type { ProductReference } from '../../contract/products/reference.ts';
+import type { ProductTemplate, UploadedFile } from '../../contract/products/template.ts';
+import type { ProductSource, SourceOrder } from '../../contract/skus/source-tables.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { insideFolder, replaceFile, whenFree } from '../../platform/files.ts';
 import { readPhoto } from '../../platform/photo.ts';
 import { keepPreview } from '../../platform/preview-tokens.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { isPhotoRole } from '../sources/photo-role-ranks.ts';
-import { depictedOf } from '../sources/sop-source-images.ts';
+import { isPhotoRole } from '../../skus/photos/photo-role-ranks.ts';
+import { depictedOf } from '../../skus/photos/sop-source-images.ts';
 import { entryFolder, handedPhotoPath, takePhotoPart } from './files/entry-photos.ts';
 import { uploadedBytes } from './files/uploaded-photos.ts';
 import type { StartRequest } from './plan-stage/start/index.ts';

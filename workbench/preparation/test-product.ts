@@ -1,7 +1,7 @@
-import type { Draft, DraftSku } from '../../contract/drafts.ts';
-import { PRODUCTION_MODULES } from '../../contract/orders.ts';
-import type { Confirmed, PlatformQualification } from '../../contract/preparation.ts';
-import { formDigest } from '../sources/confirmed-product.ts';
+import type { Draft, DraftSku } from '../../contract/listings/drafts.ts';
+import { PRODUCTION_MODULES } from '../../contract/products/orders.ts';
+import type { Confirmed, PlatformQualification } from '../../contract/products/preparation.ts';
+import { formDigest } from '../../skus/rounds/confirmed-product.ts';
 import { moduleInputDigest, optionSignature, outcome } from './digests.ts';
 import { requirementsFor } from './orders/frozen-input.ts';
 import { newPreparation, type Preparation, type ProductDraft, type ProductJob } from './record.ts';

@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { DraftForm } from '../../contract/drafts.ts';
-import { areOfSkus, skuValues } from '../../contract/original-sku-texts.ts';
-import type { SkuValues } from '../../contract/sku-copy.ts';
-import { values } from '../../contract/sop-sku-limits.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
+import { areOfSkus, skuValues } from '../../contract/skus/original-texts.ts';
+import { values } from '../../contract/skus/sop-sku-limits.ts';
+import type { SkuValues } from '../../contract/skus/texts.ts';
 import { adoptedTexts, currentPlan } from '../../images/plans/planned-product.ts';
 import { copyRecord } from '../../platform/copy-record.ts';
 import { canonicalDigest } from '../../platform/digest.ts';

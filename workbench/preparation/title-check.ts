@@ -1,4 +1,4 @@
-import type { TitleVerdict } from '../../contract/drafts.ts';
+import type { TitleVerdict } from '../../contract/listings/drafts.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { ProductDraft } from './record.ts';
 import type { Services } from './work.ts';

@@ -1,13 +1,17 @@
 import type { Invoke, Payload } from '../../contract/commands/index.ts';
 import type { AnswerTo, ContentOf, ProductAction, Sent } from '../../contract/commands/on-products.ts';
-import type { ApprovedDraft } from '../../contract/drafts.ts';
-import { EDITABLE_JOB_STATES, type ListingCheck, type ListingJob } from '../../contract/listing-jobs.ts';
+import type { ApprovedDraft } from '../../contract/listings/drafts.ts';
+import {
+  EDITABLE_JOB_STATES,
+  type ListingCheck,
+  type ListingJob,
+} from '../../contract/products/listing-jobs.ts';
 import type { ImageChannels } from '../../images/channels/index.ts';
 import { copyRecord } from '../../platform/copy-record.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { createRepeats } from '../../platform/simultaneous-requests.ts';
-import { recordLostSave } from '../sources/sop-sku-copy/index.ts';
+import { recordLostSave } from '../../skus/texts/sop-sku-copy/index.ts';
 import type { OneclickEngine } from './oneclick/engine.ts';
 import type { ProposedTitles } from './orders/ordered-title.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';

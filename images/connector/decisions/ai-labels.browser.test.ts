@@ -3,12 +3,12 @@ import { copyFileSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import type { LabelRect } from '../../../contract/image-decisions.ts';
-import { orderImages } from '../../../host/sop-api/test-images.ts';
+import type { LabelRect } from '../../../contract/images/decisions.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { fileName, ORIGINALS } from '../image-files.ts';
 import type { ConnectorSlot } from '../plan-record.ts';
 import { openPlans } from '../plans.ts';
+import { orderImages } from '../test-images.ts';
 
 test('SKU images get a mark that says that AI has made them, and are checked again with it', async t => {
   const { open, wish, finish, act, order, root, folder, sent, questions } = await orderImages(t, {

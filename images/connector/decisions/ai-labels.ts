@@ -1,6 +1,6 @@
 import type { PayloadOf } from '../../../contract/commands/index.ts';
-import type { AuxiliaryLabel, LabelRect } from '../../../contract/image-decisions.ts';
-import type { ImageAsset } from '../../../contract/image-production.ts';
+import type { AuxiliaryLabel, LabelRect } from '../../../contract/images/decisions.ts';
+import type { ImageAsset } from '../../../contract/images/production.ts';
 import { asList, isRecord } from '../../../contract/payload.ts';
 import { bytesDigest, currentDigest, readUnchanged } from '../../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../../platform/files.ts';

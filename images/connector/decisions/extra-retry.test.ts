@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { ConnectorPlanView } from '../../../contract/image-production.ts';
-import { openOrderedImages } from '../../../host/sop-api/test-images.ts';
+import type { ConnectorPlanView } from '../../../contract/images/production.ts';
+import { openOrderedImages } from '../test-images.ts';
 
 const IMAGE_REVIEW = 'builder.sop_single_image_review';
 const SET_REVIEW = 'builder.sop_image_review';

@@ -5,8 +5,8 @@ import type {
   ConnectorPlanView,
   ConnectorSlotView,
   DiagnosticsView,
-} from '../../../contract/image-production.ts';
-import { openOrderedImages } from '../../../host/sop-api/test-images.ts';
+} from '../../../contract/images/production.ts';
+import { openOrderedImages } from '../test-images.ts';
 
 test('an answer that a person brings is the picture of exactly its own request, also in the next order', async t => {
   const { images, open, wish, finish, settle, bringAnswer, seller, questions, act, order } =

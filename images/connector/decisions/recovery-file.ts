@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises';
 import type { PayloadOf } from '../../../contract/commands/index.ts';
-import type { ConnectorAttempt } from '../../../contract/image-production.ts';
+import type { ConnectorAttempt } from '../../../contract/images/production.ts';
+import type { ProviderDiagnostic } from '../../../contract/images/provider-diagnostic.ts';
 import { asText, isFilled } from '../../../contract/payload.ts';
-import type { ProviderDiagnostic } from '../../../contract/provider-diagnostic.ts';
 import type { Question } from '../../../platform/desktop/page-messages.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../../platform/files.ts';

@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import type { ImageReplacement } from '../../../contract/image-decisions.ts';
-import type { ConnectorPlanView } from '../../../contract/image-production.ts';
-import { openOrderedImages } from '../../../host/sop-api/test-images.ts';
+import type { ImageReplacement } from '../../../contract/images/decisions.ts';
+import type { ConnectorPlanView } from '../../../contract/images/production.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
+import { openOrderedImages } from '../test-images.ts';
 
 const IMAGE_REVIEW = 'builder.sop_single_image_review';
 const SET_REVIEW = 'builder.sop_image_review';

@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import type { Settlement, Unsettled } from '../../../contract/image-decisions.ts';
+import type { Settlement, Unsettled } from '../../../contract/images/decisions.ts';
 import type {
   ConnectorPlanView,
   DiagnosticsView,
   ReviewJournal,
-} from '../../../contract/image-production.ts';
-import { openOrderedImages } from '../../../host/sop-api/test-images.ts';
+} from '../../../contract/images/production.ts';
 import type { ConnectorPlan } from '../plan-record.ts';
+import { openOrderedImages } from '../test-images.ts';
 import { unsettledCall } from './unsettled.ts';
 
 const IMAGE_REVIEW = 'builder.sop_single_image_review';

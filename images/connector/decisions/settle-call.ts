@@ -1,6 +1,6 @@
 import type { PayloadOf } from '../../../contract/commands/index.ts';
-import type { Settled, Settlement, Unsettled } from '../../../contract/image-decisions.ts';
-import type { ReviewJournal } from '../../../contract/image-production.ts';
+import type { Settled, Settlement, Unsettled } from '../../../contract/images/decisions.ts';
+import type { ReviewJournal } from '../../../contract/images/production.ts';
 import type { Question } from '../../../platform/desktop/page-messages.ts';
 import {
   type ConnectorPlan,

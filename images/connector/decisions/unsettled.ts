@@ -1,6 +1,6 @@
-import { isLost } from '../../../contract/image-costs.ts';
-import type { Unsettled } from '../../../contract/image-decisions.ts';
-import type { ReviewJournal } from '../../../contract/image-production.ts';
+import { isLost } from '../../../contract/images/costs.ts';
+import type { Unsettled } from '../../../contract/images/decisions.ts';
+import type { ReviewJournal } from '../../../contract/images/production.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,

@@ -2,13 +2,13 @@ import assert from 'node:assert/strict';
 import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { ConnectorPlanView } from '../../../contract/image-production.ts';
+import type { ConnectorPlanView } from '../../../contract/images/production.ts';
 import { JIMENG } from '../../../contract/service-addresses.ts';
-import { orderPaintedParts } from '../../../host/sop-api/test-painted-parts.ts';
 import type { Rule } from '../../../sidecar/protocol/script.ts';
 import { taskReply } from '../../../tests/setup/image-answers.ts';
 import type { Answer } from '../../../tests/setup/image-service.ts';
 import { PATIENCE } from '../../providers/multi-link-image-provider/jimeng-tasks.ts';
+import { orderPaintedParts } from './test-painted-parts.ts';
 
 const REVIEW = 'builder.sop_single_image_review';
 const GENERATING = taskReply({ status: 'generating' });

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ConnectorPlanView, ImageSlotState } from '../../../contract/image-production.ts';
-import { partsOf } from '../../../contract/painted-parts.ts';
+import { partsOf } from '../../../contract/images/painted-parts.ts';
+import type { ConnectorPlanView, ImageSlotState } from '../../../contract/images/production.ts';
 import { JIMENG } from '../../../contract/service-addresses.ts';
-import { makeUntilKilled } from '../../../host/sop-api/test-killed-maker.ts';
-import { orderPaintedParts } from '../../../host/sop-api/test-painted-parts.ts';
 import { KILLED } from '../../../platform/test-killed.ts';
+import { makeUntilKilled } from '../test-killed-maker.ts';
+import { orderPaintedParts } from './test-painted-parts.ts';
 
 /** One after the other, the program is killed before the last of these steps. All concern the first scene. */
 const KILLS: [before: string, steps: string[], plan: ConnectorPlanView['state'], part: ImageSlotState][] = [

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ConnectorPlanView } from '../../../contract/image-production.ts';
-import { partsOf } from '../../../contract/painted-parts.ts';
+import { partsOf } from '../../../contract/images/painted-parts.ts';
+import type { ConnectorPlanView } from '../../../contract/images/production.ts';
 import { JIMENG } from '../../../contract/service-addresses.ts';
-import { orderPaintedParts } from '../../../host/sop-api/test-painted-parts.ts';
+import { orderPaintedParts } from './test-painted-parts.ts';
 
 const REVIEW = 'builder.sop_single_image_review';
 /** The scene of the first card, and the image with it. */

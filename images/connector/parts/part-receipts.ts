@@ -1,5 +1,5 @@
-import type { BackgroundReceipt, DeliveredAsset, ReviewEntry } from '../../../contract/orders.ts';
-import { partsOf } from '../../../contract/painted-parts.ts';
+import { partsOf } from '../../../contract/images/painted-parts.ts';
+import type { BackgroundReceipt, DeliveredAsset, ReviewEntry } from '../../../contract/products/orders.ts';
 import { type ConnectorSlot, type MadeSlot, type PaintedPicture, paintedUntilNow } from '../plan-record.ts';
 
 /** How the painted parts of an image were made and checked. Each try was paid for. */

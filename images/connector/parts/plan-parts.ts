@@ -1,5 +1,5 @@
-import type { ImageSlot } from '../../../contract/image-suite.ts';
-import { type WantedPart, type WithParts, wantedParts } from '../../../contract/painted-parts.ts';
+import { type WantedPart, type WithParts, wantedParts } from '../../../contract/images/painted-parts.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
 import { type ConnectorSlot, isPart } from '../plan-record.ts';
 import { newSlot } from '../planned-images.ts';
 import type { promptsFor } from '../prompts.ts';

@@ -1,5 +1,5 @@
-import type { SlotReviewContext, SlotReviewResult } from '../../../contract/image-reviews.ts';
-import type { PlanningSource } from '../../../contract/image-suite.ts';
+import type { SlotReviewContext, SlotReviewResult } from '../../../contract/images/reviews.ts';
+import type { PlanningSource } from '../../../contract/images/suite.ts';
 import type { ConnectorSlot } from '../plan-record.ts';
 
 const NO_TEXT = '场景卡必须无文字，最终中文由程序渲染';

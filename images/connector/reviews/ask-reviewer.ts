@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ReviewOrder } from '../../../contract/image-reviews.ts';
-import type { ProductionInput } from '../../../contract/orders.ts';
+import type { ReviewOrder } from '../../../contract/images/reviews.ts';
 import { MODEL_BUSY, REVISION_CONFLICT } from '../../../contract/phrases.ts';
-import type { ProductFact } from '../../../contract/preparation.ts';
+import type { ProductionInput } from '../../../contract/products/orders.ts';
+import type { ProductFact } from '../../../contract/products/preparation.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { nativeImage } from '../../../platform/images.ts';

@@ -1,7 +1,7 @@
-import { isDrawnHere } from '../../../contract/image-costs.ts';
-import type { ImageAsset } from '../../../contract/image-production.ts';
-import type { ImageInProduction } from '../../../contract/image-suite.ts';
-import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
+import { isDrawnHere } from '../../../contract/images/costs.ts';
+import type { ImageAsset } from '../../../contract/images/production.ts';
+import type { ImageInProduction } from '../../../contract/images/suite.ts';
+import { anchorRoles } from '../../../skus/photos/sop-source-images.ts';
 import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
 
 /** Beside the main photo, which is in each group. */

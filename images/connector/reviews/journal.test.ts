@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ReviewJournal } from '../../../contract/image-production.ts';
+import type { ReviewJournal } from '../../../contract/images/production.ts';
 import { askOnce, REVIEW_LIMIT_MS, type Review } from './journal.ts';
 
 const QUESTION = { input_digest: 'question', schema_version: 2, asset_sha256: 'image' };

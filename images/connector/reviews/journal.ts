@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { ReviewJournal } from '../../../contract/image-production.ts';
-import { NO_COMPLETE_VERDICT, NO_VISION_MODEL } from '../../../contract/image-reviews.ts';
+import type { ReviewJournal } from '../../../contract/images/production.ts';
+import { NO_COMPLETE_VERDICT, NO_VISION_MODEL } from '../../../contract/images/reviews.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { DRAFT_GONE, MODEL_BUSY, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { messageOf } from '../../../platform/failure.ts';

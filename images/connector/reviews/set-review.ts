@@ -1,9 +1,9 @@
-import type { ReviewJournal, SetReview } from '../../../contract/image-production.ts';
-import type { ObservedSet, SetReviewContext, SetReviewResult } from '../../../contract/image-reviews.ts';
-import type { ProductionRequest } from '../../../contract/orders.ts';
+import type { ReviewJournal, SetReview } from '../../../contract/images/production.ts';
+import type { ObservedSet, SetReviewContext, SetReviewResult } from '../../../contract/images/reviews.ts';
+import type { ProductionRequest } from '../../../contract/products/orders.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { sourceImages } from '../../../workbench/sources/sop-source-images.ts';
+import { sourceImages } from '../../../skus/photos/sop-source-images.ts';
 import { type ConnectorPlan, hasPassed, type MadeSlot } from '../plan-record.ts';
 import type { Connector } from '../surroundings.ts';
 import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';

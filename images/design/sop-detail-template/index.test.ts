@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DraftSku } from '../../../contract/drafts.ts';
 import {
   DETAIL_TYPES,
   type DetailDecision,
@@ -8,7 +7,8 @@ import {
   type ImageFact,
   type ImageSlot,
   type PlanningSource,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 import { build } from '../sop-image-content-v2/index.ts';
 import { buildDetailPlan, type DetailPlanInput, validateDetail } from './index.ts';

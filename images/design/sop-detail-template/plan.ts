@@ -7,7 +7,7 @@ import {
   type ImageSlot,
   type PlanningSource,
   type SlotRecipe,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/images/suite.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 import { closeUpPhoto, primaryPhoto } from './photos.ts';

@@ -1,6 +1,3 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
-import { says } from '../../../contract/fact-pieces.ts';
-import { factText, generalFacts } from '../../../contract/fact-texts.ts';
 import { LONGEST_UNIT } from '../../../contract/image-limits.ts';
 import type {
   DetailRow,
@@ -9,8 +6,11 @@ import type {
   ImageFact,
   PlanningSource,
   SellingPoint,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
+import { says } from '../../../contract/products/fact-pieces.ts';
+import { factText, generalFacts } from '../../../contract/products/fact-texts.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 
 /** What detail images are made from. */

@@ -1,4 +1,3 @@
-import { confirmedFacts } from '../../../contract/fact-texts.ts';
 import {
   type ContentBundle,
   DETAIL_TITLES,
@@ -10,7 +9,8 @@ import {
   type MissingReason,
   type StyleReferences,
   type ThemeKind,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/images/suite.ts';
+import { confirmedFacts } from '../../../contract/products/fact-texts.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 import { primaryPhoto } from '../sop-detail-template/photos.ts';
 import { orReview } from '../sop-detail-template/plan.ts';

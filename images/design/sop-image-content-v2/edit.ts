@@ -1,5 +1,10 @@
-import type { ContentBundle, ImageSlot, SlotRecipe, StyleReferences } from '../../../contract/image-suite.ts';
-import type { SourceImage, StyleDomain } from '../../../contract/source-images.ts';
+import type { SourceImage, StyleDomain } from '../../../contract/images/source-images.ts';
+import type {
+  ContentBundle,
+  ImageSlot,
+  SlotRecipe,
+  StyleReferences,
+} from '../../../contract/images/suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { isMarketing, isTypedDetail, numbered } from './build.ts';
 import { type EvidenceData, evidenceOptions } from './evidence.ts';

@@ -1,6 +1,3 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
-import { factPieces, listMembers, says } from '../../../contract/fact-pieces.ts';
-import { generalFacts } from '../../../contract/fact-texts.ts';
 import type {
   DetailType,
   Evidence,
@@ -9,8 +6,11 @@ import type {
   PlanningSource,
   SellingPoint,
   ThemeKind,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { isFilled } from '../../../contract/payload.ts';
+import { factPieces, listMembers, says } from '../../../contract/products/fact-pieces.ts';
+import { generalFacts } from '../../../contract/products/fact-texts.ts';
 import { closeUpFacts, fitsTemplate, lineOf } from '../sop-detail-template/texts.ts';
 
 /** What the texts of images may come from. */

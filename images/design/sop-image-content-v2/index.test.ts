@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DraftSku } from '../../../contract/drafts.ts';
 import type {
   ContentBundle,
   ImageFact,
@@ -8,7 +7,8 @@ import type {
   PlanningSource,
   SellingPoint,
   StyleReferences,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import {
   build,

@@ -1,5 +1,5 @@
 import { canonicalJson } from '../../../contract/canonical-json.ts';
-import type { ImageSlot, PlanningSource, StyleReferences } from '../../../contract/image-suite.ts';
+import type { ImageSlot, PlanningSource, StyleReferences } from '../../../contract/images/suite.ts';
 import { SKU_PHOTO } from '../../../contract/phrases.ts';
 import { refuse } from '../../../platform/refusal.ts';
 

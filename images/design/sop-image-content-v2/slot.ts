@@ -8,7 +8,7 @@ import {
   type ImageSlot,
   type SlotRecipe,
   type ThemeKind,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/images/suite.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { detailScene, sceneVisual } from '../sop-detail-template/plan.ts';

@@ -1,6 +1,6 @@
-import type { DomainReferences, StyleReferences } from '../../../contract/image-suite.ts';
+import type { SourceImage, StyleDomain } from '../../../contract/images/source-images.ts';
+import type { DomainReferences, StyleReferences } from '../../../contract/images/suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import type { SourceImage, StyleDomain } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 /** What the seller calls the kinds of images that can have style references. */

@@ -1,5 +1,5 @@
 import { canonicalJson } from '../../../contract/canonical-json.ts';
-import type { ContentBundle, ImageSlot } from '../../../contract/image-suite.ts';
+import type { ContentBundle, ImageSlot } from '../../../contract/images/suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { isMarketing, isTypedDetail, supportOf } from './build.ts';
 import type { EvidenceData } from './evidence.ts';

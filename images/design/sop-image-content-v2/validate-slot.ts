@@ -4,7 +4,7 @@ import type {
   PlanningSource,
   SlotRecipe,
   StyleReferences,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/images/suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { primaryPhoto } from '../sop-detail-template/photos.ts';
 import { detailText } from '../sop-detail-template/texts.ts';

@@ -1,4 +1,4 @@
-import { factText } from '../../../contract/fact-texts.ts';
+import { factText } from '../../../contract/products/fact-texts.ts';
 import { TOLD_WHOLE } from './fact-topics.ts';
 import type { Message } from './messages.ts';
 

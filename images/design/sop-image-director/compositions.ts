@@ -1,5 +1,5 @@
-import type { Framework, FrameworkDecision } from '../../../contract/image-designs.ts';
-import type { ImageRole } from '../../../contract/image-suite.ts';
+import type { Framework, FrameworkDecision } from '../../../contract/images/designs.ts';
+import type { ImageRole } from '../../../contract/images/suite.ts';
 
 /** Compositions. Frameworks with the same axis look alike from afar. */
 const FRAMEWORKS: readonly Framework[] = [

@@ -1,6 +1,6 @@
-import { factText } from '../../../contract/fact-texts.ts';
-import type { ImageDesign } from '../../../contract/image-designs.ts';
-import type { ImageKind, ImageRole } from '../../../contract/image-suite.ts';
+import type { ImageDesign } from '../../../contract/images/designs.ts';
+import type { ImageKind, ImageRole } from '../../../contract/images/suite.ts';
+import { factText } from '../../../contract/products/fact-texts.ts';
 import { claimContract } from './claims.ts';
 import { isName, type Message } from './messages.ts';
 import { ROLE_LABELS } from './roles.ts';

@@ -1,12 +1,12 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
-import { skuIdentity } from '../../../contract/fact-texts.ts';
 import type {
   CountContract,
   CountSource,
   ImageCounts,
   ImageInProduction,
   ImageKind,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
+import { skuIdentity } from '../../../contract/products/fact-texts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 

@@ -1,4 +1,4 @@
-import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
+import type { ImageFact, ImageRole } from '../../../contract/images/suite.ts';
 import { isShown } from './alike.ts';
 import { TOLD_WHOLE, TOPIC_ORDER, type Topic } from './fact-topics.ts';
 import { grouped, isBare, type Message, type Messages, MOST_LINES, praiseFirst } from './messages.ts';

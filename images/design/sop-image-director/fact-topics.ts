@@ -1,7 +1,7 @@
-import { factPieces, withoutBrackets } from '../../../contract/fact-pieces.ts';
-import { factText } from '../../../contract/fact-texts.ts';
-import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
-import { FEATURE_NAME, hasPrivateName, isNote, MEASURE } from '../../../contract/private-facts.ts';
+import type { ImageFact, ImageRole } from '../../../contract/images/suite.ts';
+import { factPieces, withoutBrackets } from '../../../contract/products/fact-pieces.ts';
+import { factText } from '../../../contract/products/fact-texts.ts';
+import { FEATURE_NAME, hasPrivateName, isNote, MEASURE } from '../../../contract/products/private-facts.ts';
 import { rowOf } from './rows.ts';
 
 /** The roles that are about one kind of fact, with the words by which its field is known. */

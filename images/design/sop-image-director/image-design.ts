@@ -1,7 +1,7 @@
-import { factText } from '../../../contract/fact-texts.ts';
-import type { ImageDesign } from '../../../contract/image-designs.ts';
-import type { ImageKind, ImageRole, ImageSlot } from '../../../contract/image-suite.ts';
-import { designedCopy } from '../../../contract/image-texts.ts';
+import type { ImageDesign } from '../../../contract/images/designs.ts';
+import type { ImageKind, ImageRole, ImageSlot } from '../../../contract/images/suite.ts';
+import { designedCopy } from '../../../contract/images/texts.ts';
+import { factText } from '../../../contract/products/fact-texts.ts';
 import { actionIn } from './claims.ts';
 import { chooseFramework, compositionLabel } from './compositions.ts';
 import type { contentDesign } from './content.ts';

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { says } from '../../../contract/fact-pieces.ts';
-import { skuValues } from '../../../contract/fact-texts.ts';
 import type {
   CountContract,
   ImageFact,
   ImageInProduction,
   ImageSlot,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/images/suite.ts';
+import { says } from '../../../contract/products/fact-pieces.ts';
+import { skuValues } from '../../../contract/products/fact-texts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import {
   build,

@@ -1,5 +1,5 @@
-import { factSentences } from '../../../contract/fact-pieces.ts';
-import type { ImageRole } from '../../../contract/image-suite.ts';
+import type { ImageRole } from '../../../contract/images/suite.ts';
+import { factSentences } from '../../../contract/products/fact-pieces.ts';
 import { isShown } from './alike.ts';
 import type { Topic } from './fact-topics.ts';
 import { grouped, isFigure, type Message, type Messages, message, praiseFirst } from './messages.ts';

@@ -1,7 +1,7 @@
-import { factSentences, says } from '../../../contract/fact-pieces.ts';
-import { factText } from '../../../contract/fact-texts.ts';
-import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/image-suite.ts';
-import { isForBuyers } from '../../../contract/private-facts.ts';
+import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/images/suite.ts';
+import { factSentences, says } from '../../../contract/products/fact-pieces.ts';
+import { factText } from '../../../contract/products/fact-texts.ts';
+import { isForBuyers } from '../../../contract/products/private-facts.ts';
 import { type IsRetold, keyOf, retelling } from './alike.ts';
 import { actionIn, factsBehind, isSupported } from './claims.ts';
 import { isFeature, isOwnNote, NAME_FIELD, roleOf, TOPIC_ORDER, type Topic, topicOf } from './fact-topics.ts';

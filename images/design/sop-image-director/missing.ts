@@ -1,4 +1,4 @@
-import type { ImageRole, ImageSlot } from '../../../contract/image-suite.ts';
+import type { ImageRole, ImageSlot } from '../../../contract/images/suite.ts';
 import type { Topic } from './fact-topics.ts';
 import type { Messages } from './messages.ts';
 import { ROLE_LABELS } from './roles.ts';

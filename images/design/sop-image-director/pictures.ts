@@ -1,4 +1,4 @@
-import type { ImageKind, ImageRole } from '../../../contract/image-suite.ts';
+import type { ImageKind, ImageRole } from '../../../contract/images/suite.ts';
 import { CUT, done } from './claims.ts';
 import { isName, type Message } from './messages.ts';
 

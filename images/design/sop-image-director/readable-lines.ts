@@ -1,3 +1,4 @@
+import type { ImageFact, ImageRole } from '../../../contract/images/suite.ts';
 import {
   factPieces,
   factRows,
@@ -5,10 +6,9 @@ import {
   LONGEST_LINE,
   listMembers,
   roomFor,
-} from '../../../contract/fact-pieces.ts';
-import { forbiddenWordIn } from '../../../contract/forbidden-words.ts';
-import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
-import { isForBuyers } from '../../../contract/private-facts.ts';
+} from '../../../contract/products/fact-pieces.ts';
+import { forbiddenWordIn } from '../../../contract/products/forbidden-words.ts';
+import { isForBuyers } from '../../../contract/products/private-facts.ts';
 import { isForbidden, isOwnNote, SHOWN_SINGLY, THING, TOLD_WHOLE, topicOf } from './fact-topics.ts';
 import { LONGEST_ROW, labelled, rowOf } from './rows.ts';
 

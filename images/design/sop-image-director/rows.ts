@@ -1,5 +1,5 @@
-import { factSentences, fitsLine } from '../../../contract/fact-pieces.ts';
-import type { ImageFact } from '../../../contract/image-suite.ts';
+import type { ImageFact } from '../../../contract/images/suite.ts';
+import { factSentences, fitsLine } from '../../../contract/products/fact-pieces.ts';
 
 /** Tables and warnings are read at leisure. One of them may take two lines. */
 export const LONGEST_ROW = 40;

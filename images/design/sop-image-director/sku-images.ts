@@ -1,8 +1,8 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
-import { skuImageText } from '../../../contract/fact-texts.ts';
-import { forbiddenWordIn } from '../../../contract/forbidden-words.ts';
-import type { PlanningSource } from '../../../contract/image-suite.ts';
+import type { PlanningSource } from '../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { SKU_PHOTO } from '../../../contract/phrases.ts';
+import { skuImageText } from '../../../contract/products/fact-texts.ts';
+import { forbiddenWordIn } from '../../../contract/products/forbidden-words.ts';
 import { message } from './messages.ts';
 import { fitsImage } from './readable-lines.ts';
 import { addSlot, type Suite } from './slot.ts';

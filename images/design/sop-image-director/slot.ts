@@ -1,7 +1,4 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
-import { skuIdentity } from '../../../contract/fact-texts.ts';
-import { EXTREME } from '../../../contract/forbidden-words.ts';
-import type { ImageDesign, VisualDna } from '../../../contract/image-designs.ts';
+import type { ImageDesign, VisualDna } from '../../../contract/images/designs.ts';
 import type {
   DesignMarks,
   DirectorRecord,
@@ -11,10 +8,13 @@ import type {
   PlanningSource,
   StyleReferences,
   SuiteMarks,
-} from '../../../contract/image-suite.ts';
-import { designedCopy } from '../../../contract/image-texts.ts';
+} from '../../../contract/images/suite.ts';
+import { designedCopy } from '../../../contract/images/texts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
+import { skuIdentity } from '../../../contract/products/fact-texts.ts';
+import { EXTREME } from '../../../contract/products/forbidden-words.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
+import { anchorRoles } from '../../../skus/photos/sop-source-images.ts';
 import type { Usage } from './compositions.ts';
 import { type Content, contentDesign } from './content.ts';
 import { designFor } from './image-design.ts';

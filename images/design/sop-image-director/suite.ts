@@ -1,6 +1,4 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
-import { confirmedFacts, factText, generalFacts } from '../../../contract/fact-texts.ts';
-import type { VisualDna } from '../../../contract/image-designs.ts';
+import type { VisualDna } from '../../../contract/images/designs.ts';
 import type {
   CountContract,
   DirectorBundle,
@@ -10,7 +8,9 @@ import type {
   PlanningSource,
   SellingPoint,
   StyleReferences,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
+import { confirmedFacts, factText, generalFacts } from '../../../contract/products/fact-texts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { styleReferences } from '../sop-image-content-v2/index.ts';

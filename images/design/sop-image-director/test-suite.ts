@@ -1,5 +1,5 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ImageFact, PlanningSource } from '../../../contract/image-suite.ts';
+import type { ImageFact, PlanningSource } from '../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { type DirectorInput, resolveCountContract } from './index.ts';
 
 /** A product with something to say for most of its images. Tests change what they are about. */

@@ -1,16 +1,16 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
-import { skuImageText, skuValues, sourceText } from '../../../contract/fact-texts.ts';
-import { EXTREME } from '../../../contract/forbidden-words.ts';
-import { CLAIM_CLASSES, EVIDENCE_MODES, type ImageDesign } from '../../../contract/image-designs.ts';
+import { CLAIM_CLASSES, EVIDENCE_MODES, type ImageDesign } from '../../../contract/images/designs.ts';
 import type {
   CountContract,
   ImageFact,
   ImageInProduction,
   ImageSlot,
   PlanningSource,
-} from '../../../contract/image-suite.ts';
-import { designedCopy } from '../../../contract/image-texts.ts';
+} from '../../../contract/images/suite.ts';
+import { designedCopy } from '../../../contract/images/texts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
+import { skuImageText, skuValues, sourceText } from '../../../contract/products/fact-texts.ts';
+import { EXTREME } from '../../../contract/products/forbidden-words.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { validateCounts } from './count-contract.ts';

@@ -1,5 +1,5 @@
-import type { VisualDna } from '../../../contract/image-designs.ts';
-import type { ImageFact } from '../../../contract/image-suite.ts';
+import type { VisualDna } from '../../../contract/images/designs.ts';
+import type { ImageFact } from '../../../contract/images/suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { isAbout } from './fact-topics.ts';
 

@@ -1,7 +1,7 @@
-import { says } from '../../../contract/fact-pieces.ts';
-import { confirmedFacts, factText } from '../../../contract/fact-texts.ts';
-import { EXTREME } from '../../../contract/forbidden-words.ts';
-import type { ImageFact, ImageRole, ImageSlot, SellingPoint } from '../../../contract/image-suite.ts';
+import type { ImageFact, ImageRole, ImageSlot, SellingPoint } from '../../../contract/images/suite.ts';
+import { says } from '../../../contract/products/fact-pieces.ts';
+import { confirmedFacts, factText } from '../../../contract/products/fact-texts.ts';
+import { EXTREME } from '../../../contract/products/forbidden-words.ts';
 import { factsBehind, isSupported } from './claims.ts';
 import { contentDesign } from './content.ts';
 import { isFeature, roleOf, topicOf } from './fact-topics.ts';

@@ -1,5 +1,5 @@
-import type { ImageDesign } from '../../../contract/image-designs.ts';
-import type { ImageKind, ImageRole } from '../../../contract/image-suite.ts';
+import type { ImageDesign } from '../../../contract/images/designs.ts';
+import type { ImageKind, ImageRole } from '../../../contract/images/suite.ts';
 import { actionIn } from './claims.ts';
 import type { Topic } from './fact-topics.ts';
 import { isName, type Message } from './messages.ts';

@@ -1,7 +1,7 @@
-import { factText } from '../../../contract/fact-texts.ts';
-import { withoutForbidden } from '../../../contract/forbidden-words.ts';
-import type { PromptBundle, PromptReference } from '../../../contract/image-prompts.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { PromptBundle, PromptReference } from '../../../contract/images/prompts.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
+import { factText } from '../../../contract/products/fact-texts.ts';
+import { withoutForbidden } from '../../../contract/products/forbidden-words.ts';
 import { textDigest } from '../../../platform/digest.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import {

@@ -1,9 +1,9 @@
-import { factText } from '../../../contract/fact-texts.ts';
-import type { ImageCapability } from '../../../contract/image-capabilities.ts';
-import type { PromptReference, ReferenceBindings } from '../../../contract/image-prompts.ts';
-import type { ImageInProduction, PlanningSource } from '../../../contract/image-suite.ts';
+import type { ImageCapability } from '../../../contract/images/capabilities.ts';
+import type { PromptReference, ReferenceBindings } from '../../../contract/images/prompts.ts';
+import type { ImageInProduction, PlanningSource } from '../../../contract/images/suite.ts';
+import { factText } from '../../../contract/products/fact-texts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
+import { anchorRoles } from '../../../skus/photos/sop-source-images.ts';
 import { photoOf } from '../sop-image-director/messages.ts';
 import { styleDomainOf } from '../style-domain.ts';
 import type { PromptFact, PromptProduct, PromptSku } from './product.ts';

@@ -1,4 +1,4 @@
-import type { ImageDesign, VisualDna } from '../../../contract/image-designs.ts';
+import type { ImageDesign, VisualDna } from '../../../contract/images/designs.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 /** What a design for a counted suite must have. */

@@ -1,5 +1,5 @@
-import { factText } from '../../../contract/fact-texts.ts';
-import type { ImageDesign } from '../../../contract/image-designs.ts';
+import type { ImageDesign } from '../../../contract/images/designs.ts';
+import { factText } from '../../../contract/products/fact-texts.ts';
 import { compositionLabel, directionOf } from '../sop-image-director/compositions.ts';
 import { type PromptContext, photoLines, skuLine } from './context.ts';
 import type { PromptFact } from './product.ts';

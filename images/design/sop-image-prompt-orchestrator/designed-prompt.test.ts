@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ImageFact, ImageRole, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import type { ImageFact, ImageRole, ImageSlot, PlanningSource } from '../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { capabilityFor } from '../../providers/sop-image-capabilities.ts';
 import { build, resolveCountContract } from '../sop-image-director/index.ts';

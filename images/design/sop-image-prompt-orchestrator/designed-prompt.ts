@@ -1,5 +1,5 @@
-import type { ImageDesign } from '../../../contract/image-designs.ts';
-import type { PromptBundle } from '../../../contract/image-prompts.ts';
+import type { ImageDesign } from '../../../contract/images/designs.ts';
+import type { PromptBundle } from '../../../contract/images/prompts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { factsFor, type PromptContext, photoReferences, skuReferences, slotReferences } from './context.ts';

@@ -1,4 +1,4 @@
-import type { PromptBundle } from '../../../contract/image-prompts.ts';
+import type { PromptBundle } from '../../../contract/images/prompts.ts';
 import { budgetedPrompt } from './budgeted-prompt.ts';
 import type { PromptContext } from './context.ts';
 import { designedPrompt } from './designed-prompt.ts';

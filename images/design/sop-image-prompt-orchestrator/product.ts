@@ -1,8 +1,8 @@
-import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
-import { confirmedFacts, factText, holdsFor, skuValues } from '../../../contract/fact-texts.ts';
-import type { PromptReference } from '../../../contract/image-prompts.ts';
-import type { Audience, ImageFact, SellingPoint, StyleReferences } from '../../../contract/image-suite.ts';
+import type { PromptReference } from '../../../contract/images/prompts.ts';
+import type { Audience, ImageFact, SellingPoint, StyleReferences } from '../../../contract/images/suite.ts';
+import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
+import { confirmedFacts, factText, holdsFor, skuValues } from '../../../contract/products/fact-texts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 
 /** A product as its images are planned, or as they were ordered. */

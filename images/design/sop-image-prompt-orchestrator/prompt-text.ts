@@ -1,4 +1,4 @@
-import type { PromptBundle } from '../../../contract/image-prompts.ts';
+import type { PromptBundle } from '../../../contract/images/prompts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 
 /** As people and image services count them. */

@@ -1,6 +1,6 @@
-import { factText } from '../../../contract/fact-texts.ts';
-import type { ImageInProduction } from '../../../contract/image-suite.ts';
+import type { ImageInProduction } from '../../../contract/images/suite.ts';
 import { asList, isRecord } from '../../../contract/payload.ts';
+import { factText } from '../../../contract/products/fact-texts.ts';
 import { isSetting, strategyFor } from './strategies.ts';
 
 /** What a second attempt has to change in the design of an image. */

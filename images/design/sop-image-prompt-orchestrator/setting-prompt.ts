@@ -1,4 +1,4 @@
-import { factText } from '../../../contract/fact-texts.ts';
+import { factText } from '../../../contract/products/fact-texts.ts';
 import { type PromptContext, photoLines } from './context.ts';
 import { STRATEGIES } from './strategies.ts';
 

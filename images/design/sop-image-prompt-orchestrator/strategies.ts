@@ -1,4 +1,4 @@
-import type { ImageInProduction } from '../../../contract/image-suite.ts';
+import type { ImageInProduction } from '../../../contract/images/suite.ts';
 
 /** The kinds of images, with what each of them asks for. */
 export const STRATEGIES = {

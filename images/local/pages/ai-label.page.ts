@@ -1,4 +1,4 @@
-import type { LabelRect } from '../../../contract/image-decisions.ts';
+import type { LabelRect } from '../../../contract/images/decisions.ts';
 import type { PictureTools } from './pictures.page.ts';
 import type { TextTools } from './texts.page.ts';
 

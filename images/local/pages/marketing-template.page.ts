@@ -1,4 +1,4 @@
-import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
+import type { Rect, StoreStyleVisual } from '../../../contract/images/store-styles.ts';
 import type { ColorTools, Palette } from './colors.page.ts';
 import type { PictureTools } from './pictures.page.ts';
 import type { ProductTools, ShownProduct } from './products.page.ts';

@@ -1,5 +1,5 @@
-import type { SlotRecipe } from '../../../contract/image-suite.ts';
-import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
+import type { Rect, StoreStyleVisual } from '../../../contract/images/store-styles.ts';
+import type { SlotRecipe } from '../../../contract/images/suite.ts';
 import type { ColorTools, Palette } from './colors.page.ts';
 import type { PictureTools } from './pictures.page.ts';
 import type { ProductTools } from './products.page.ts';

@@ -1,4 +1,4 @@
-import type { Rect } from '../../../contract/store-styles.ts';
+import type { Rect } from '../../../contract/images/store-styles.ts';
 
 /** What drawing pages do with pictures. */
 export type PictureTools = ReturnType<typeof pictureTools>;

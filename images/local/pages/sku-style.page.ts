@@ -1,4 +1,4 @@
-import type { Rect } from '../../../contract/store-styles.ts';
+import type { Rect } from '../../../contract/images/store-styles.ts';
 import type { ColorTools } from './colors.page.ts';
 import type { PictureTools } from './pictures.page.ts';
 import type { SubjectTools } from './subjects.page.ts';

@@ -1,4 +1,4 @@
-import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
+import type { Rect, StoreStyleVisual } from '../../../contract/images/store-styles.ts';
 import type { PictureTools } from './pictures.page.ts';
 import type { ProductTools } from './products.page.ts';
 import type { Subject, SubjectTools } from './subjects.page.ts';

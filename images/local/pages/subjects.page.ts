@@ -1,4 +1,4 @@
-import type { Rect } from '../../../contract/store-styles.ts';
+import type { Rect } from '../../../contract/images/store-styles.ts';
 import type { Cells, CellTools } from './cells.page.ts';
 import type { PictureTools } from './pictures.page.ts';
 import type { Paper, PaperTools } from './white-paper.page.ts';

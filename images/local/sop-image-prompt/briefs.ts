@@ -5,7 +5,7 @@ import {
   type ImagePromptSettings,
   type SavedBriefs,
   sharedKeys,
-} from '../../../contract/image-briefs.ts';
+} from '../../../contract/images/briefs.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { DamagedFileError, keepDamagedFile, readJson, replaceFile } from '../../../platform/files.ts';
 

@@ -1,4 +1,4 @@
-import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
+import type { ImagePromptSettings } from '../../../contract/images/briefs.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { instructionFor, TASKS_FILE } from './instruction.ts';
 import { COST_SHEET, type ImagePromptMaterial, type InstructedJob, listMaterials } from './materials.ts';

@@ -1,6 +1,6 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { BriefMode } from '../../../contract/image-briefs.ts';
+import type { BriefMode } from '../../../contract/images/briefs.ts';
 import { textDigest } from '../../../platform/digest.ts';
 import { removeIfPresent, removeUnfinished, replaceFile, whenFree } from '../../../platform/files.ts';
 import { copyUnchanged } from './copied-file.ts';

@@ -1,5 +1,5 @@
-import { factPieces } from '../../../contract/fact-pieces.ts';
-import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
+import type { ImagePromptSettings } from '../../../contract/images/briefs.ts';
+import { factPieces } from '../../../contract/products/fact-pieces.ts';
 import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
 import { photosNamedIn, unnamedPhotos } from './photos.ts';
 import { priceWithNames, type ToldPrice } from './prices.ts';

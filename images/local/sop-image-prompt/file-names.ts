@@ -1,5 +1,5 @@
-import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
-import { type ImageKind, KIND_NAMES } from '../../../contract/image-suite.ts';
+import type { ImagePromptSettings } from '../../../contract/images/briefs.ts';
+import { type ImageKind, KIND_NAMES } from '../../../contract/images/suite.ts';
 import { fileNameFrom } from '../../../platform/files.ts';
 
 /** "台灯_主图_01": the kind of image, and at the end its number. Something else can be said behind it. */

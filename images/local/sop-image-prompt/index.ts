@@ -5,8 +5,8 @@ import {
   type ImagePromptSettings,
   imagePromptModeLabels,
   type LocalPromptJob,
-} from '../../../contract/image-briefs.ts';
-import type { JobView } from '../../../contract/listing-jobs.ts';
+} from '../../../contract/images/briefs.ts';
+import type { JobView } from '../../../contract/products/listing-jobs.ts';
 import type { Desktop } from '../../../platform/desktop/index.ts';
 import { isDigest, type KnownDigests, writtenDigest } from '../../../platform/digest.ts';
 import { fileNameFrom, insideFolder } from '../../../platform/files.ts';

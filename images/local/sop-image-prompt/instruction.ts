@@ -1,5 +1,5 @@
-import { type ImagePromptSettings, LONGEST_INSTRUCTION } from '../../../contract/image-briefs.ts';
-import { KIND_NAMES } from '../../../contract/image-suite.ts';
+import { type ImagePromptSettings, LONGEST_INSTRUCTION } from '../../../contract/images/briefs.ts';
+import { KIND_NAMES } from '../../../contract/images/suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { type ImagePromptMaterial, nameIn, numberOf } from './materials.ts';
 import { generalPhotos } from './photos.ts';

@@ -1,11 +1,11 @@
 import { extname } from 'node:path';
-import { PHOTO_ROLE_NAMES, type PhotoRole } from '../../../contract/attachments.ts';
-import type { DraftAsset } from '../../../contract/drafts.ts';
-import type { LocalPromptJob } from '../../../contract/image-briefs.ts';
-import { PICTURE_EXTENSIONS } from '../../../contract/image-formats.ts';
-import { KIND_NAMES } from '../../../contract/image-suite.ts';
-import type { JobView } from '../../../contract/listing-jobs.ts';
-import { photoId, photoOfSku, photosOf, showsProduct } from '../../../contract/product-photos.ts';
+import type { LocalPromptJob } from '../../../contract/images/briefs.ts';
+import { PICTURE_EXTENSIONS } from '../../../contract/images/formats.ts';
+import { KIND_NAMES } from '../../../contract/images/suite.ts';
+import type { DraftAsset } from '../../../contract/listings/drafts.ts';
+import { PHOTO_ROLE_NAMES, type PhotoRole } from '../../../contract/products/attachments.ts';
+import type { JobView } from '../../../contract/products/listing-jobs.ts';
+import { photoId, photoOfSku, photosOf, showsProduct } from '../../../contract/products/photos.ts';
 import { fileNameFrom } from '../../../platform/files.ts';
 
 /** A planned product, or a draft that stands nowhere else. */

@@ -1,6 +1,6 @@
 import { parse } from 'node:path';
-import { PHOTO_ROLE_NAMES } from '../../../contract/attachments.ts';
-import { MEASURE } from '../../../contract/private-facts.ts';
+import { PHOTO_ROLE_NAMES } from '../../../contract/products/attachments.ts';
+import { MEASURE } from '../../../contract/products/private-facts.ts';
 import type { ImagePromptMaterial } from './materials.ts';
 import { meant } from './named.ts';
 

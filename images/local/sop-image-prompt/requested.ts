@@ -1,5 +1,5 @@
-import { factPieces, factSentences } from '../../../contract/fact-pieces.ts';
-import type { ImageFact } from '../../../contract/image-suite.ts';
+import type { ImageFact } from '../../../contract/images/suite.ts';
+import { factPieces, factSentences } from '../../../contract/products/fact-pieces.ts';
 import { topicOf } from '../../design/sop-image-director/fact-topics.ts';
 import { readableLines } from '../../design/sop-image-director/readable-lines.ts';
 import { nameIn } from './materials.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { LEFT_OPEN } from '../../../contract/image-briefs.ts';
+import { LEFT_OPEN } from '../../../contract/images/briefs.ts';
 import { settings } from './settings.ts';
 import { brief } from './test-products.ts';
 

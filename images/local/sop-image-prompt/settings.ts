@@ -18,7 +18,7 @@ import {
   NOT_NEEDED,
   USUAL_DETAIL,
   USUAL_SIDE,
-} from '../../../contract/image-briefs.ts';
+} from '../../../contract/images/briefs.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
 

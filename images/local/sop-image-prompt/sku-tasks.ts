@@ -1,5 +1,5 @@
-import { factSentences } from '../../../contract/fact-pieces.ts';
-import { linesOf } from '../../../contract/image-texts.ts';
+import { linesOf } from '../../../contract/images/texts.ts';
+import { factSentences } from '../../../contract/products/fact-pieces.ts';
 import { fitsImage } from '../../design/sop-image-director/readable-lines.ts';
 import { shownNote } from './extras.ts';
 import { fileNameOf } from './file-names.ts';

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { DRAFT_IMAGES } from '../../../contract/drafts.ts';
+import { DRAFT_IMAGES } from '../../../contract/listings/drafts.ts';
 import { currentDigest, type KnownDigests } from '../../../platform/digest.ts';
 import { insideFolder } from '../../../platform/files.ts';
 import { type Refusal, refuse } from '../../../platform/refusal.ts';

@@ -1,6 +1,6 @@
-import { factPieces, fitsLine } from '../../../contract/fact-pieces.ts';
-import type { DetailType, ImageRole, ImageSlot, ThemeKind } from '../../../contract/image-suite.ts';
-import { linesOf } from '../../../contract/image-texts.ts';
+import type { DetailType, ImageRole, ImageSlot, ThemeKind } from '../../../contract/images/suite.ts';
+import { linesOf } from '../../../contract/images/texts.ts';
+import { factPieces, fitsLine } from '../../../contract/products/fact-pieces.ts';
 import { isFeature, isForbidden } from '../../design/sop-image-director/fact-topics.ts';
 import { isName } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';

@@ -1,4 +1,4 @@
-import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
+import type { ImagePromptSettings } from '../../../contract/images/briefs.ts';
 import { DRAWING_RULES, introduction, photosLine, photoTexts, sentence, wordsText } from './instruction.ts';
 import { type ImagePromptMaterial, nameIn } from './materials.ts';
 import type { ImageTask, TaskGroup } from './tasks.ts';

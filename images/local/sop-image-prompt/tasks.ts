@@ -1,5 +1,5 @@
-import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
-import type { ImageKind } from '../../../contract/image-suite.ts';
+import type { ImagePromptSettings } from '../../../contract/images/briefs.ts';
+import type { ImageKind } from '../../../contract/images/suite.ts';
 import { withExtras } from './extras.ts';
 import { fileNameOf } from './file-names.ts';
 import { pricesIn } from './prices.ts';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
+import type { ImagePromptSettings } from '../../../contract/images/briefs.ts';
 import { UNPACK_AGAIN } from '../../../contract/phrases.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { readIfPresent } from '../../../platform/files.ts';

@@ -8,7 +8,7 @@ import type {
   ImagePromptAction,
   ImagePromptAnswers,
   LocalPromptJob,
-} from '../../../contract/image-briefs.ts';
+} from '../../../contract/images/briefs.ts';
 import { create, type InstructionSurroundings } from './index.ts';
 import { brief } from './test-products.ts';
 

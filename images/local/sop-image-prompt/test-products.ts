@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { BriefMode, ImagePromptSettings, LocalPromptJob } from '../../../contract/image-briefs.ts';
+import type { BriefMode, ImagePromptSettings, LocalPromptJob } from '../../../contract/images/briefs.ts';
 import { compose } from './composition.ts';
 import type { InstructedJob, PlannedJob } from './materials.ts';
 import { settings } from './settings.ts';

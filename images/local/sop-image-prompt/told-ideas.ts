@@ -1,5 +1,5 @@
-import { factSentences, says } from '../../../contract/fact-pieces.ts';
-import type { ImageFact } from '../../../contract/image-suite.ts';
+import type { ImageFact } from '../../../contract/images/suite.ts';
+import { factSentences, says } from '../../../contract/products/fact-pieces.ts';
 import { TOLD_WHOLE, TOPIC_ORDER } from '../../design/sop-image-director/fact-topics.ts';
 import { grouped, type Message, MOST_LINES, messagesOf } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';

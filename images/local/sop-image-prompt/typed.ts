@@ -1,6 +1,6 @@
-import { factSentences } from '../../../contract/fact-pieces.ts';
-import type { ImagePromptSettings } from '../../../contract/image-briefs.ts';
-import { isForBuyers, isRemark } from '../../../contract/private-facts.ts';
+import type { ImagePromptSettings } from '../../../contract/images/briefs.ts';
+import { factSentences } from '../../../contract/products/fact-pieces.ts';
+import { isForBuyers, isRemark } from '../../../contract/products/private-facts.ts';
 import { type ImagePromptMaterial, type InstructedJob, numberOf } from './materials.ts';
 import { photosNamedIn } from './photos.ts';
 

@@ -1,4 +1,4 @@
-import type { ImageRole } from '../../../contract/image-suite.ts';
+import type { ImageRole } from '../../../contract/images/suite.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { numberOf } from './materials.ts';
 import { generalPhotos, hasName, isLimited, isNamed, nameOf, photosNamedIn } from './photos.ts';

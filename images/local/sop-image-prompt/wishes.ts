@@ -5,7 +5,7 @@ import {
   OWN_WORDS,
   SAME_AS_MAIN,
   STYLE_LEFT_OPEN,
-} from '../../../contract/image-briefs.ts';
+} from '../../../contract/images/briefs.ts';
 import { shownNote } from './extras.ts';
 import { isNameExample } from './file-names.ts';
 import { wantedSkus } from './named.ts';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { RightsBinding, RightsIdentity, RightsSnapshot } from '../../../contract/image-rights.ts';
+import type { RightsBinding, RightsIdentity, RightsSnapshot } from '../../../contract/images/rights.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { DamagedFileError, readJson, replaceFile } from '../../../platform/files.ts';

@@ -6,7 +6,7 @@ import {
   type ReferenceRight,
   RIGHTS_STATUSES,
   type RightsEvidence,
-} from '../../../contract/image-rights.ts';
+} from '../../../contract/images/rights.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { isDigest } from '../../../platform/digest.ts';
 import { RightsError } from './rights-error.ts';

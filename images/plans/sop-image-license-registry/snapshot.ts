@@ -1,4 +1,4 @@
-import type { ImageRights, RightsSnapshot } from '../../../contract/image-rights.ts';
+import type { ImageRights, RightsSnapshot } from '../../../contract/images/rights.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { isDate, readRights } from './rights.ts';

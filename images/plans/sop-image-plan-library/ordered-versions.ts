@@ -1,6 +1,6 @@
-import type { ImageDraft, NamedImagePlan } from '../../../contract/image-plans.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
-import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { ImageDraft, NamedImagePlan } from '../../../contract/images/plans.ts';
+import type { ProductPlanRecord } from '../../../contract/products/plan.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { pack, unpack } from '../../../platform/packed.ts';
 import { Refusal } from '../../../platform/refusal.ts';

@@ -1,5 +1,5 @@
-import type { ImageDraft, ImagePlanConfig } from '../../../contract/image-plans.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { ImageDraft, ImagePlanConfig } from '../../../contract/images/plans.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import {
   buildDraft,

@@ -1,5 +1,5 @@
-import type { ImageDraft, ImagePlanConfig } from '../../../contract/image-plans.ts';
-import type { ImageSlot, SlotRecipe } from '../../../contract/image-suite.ts';
+import type { ImageDraft, ImagePlanConfig } from '../../../contract/images/plans.ts';
+import type { ImageSlot, SlotRecipe } from '../../../contract/images/suite.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';
 import { checkCount } from '../sop-image-plan-capacity.ts';

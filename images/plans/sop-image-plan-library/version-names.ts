@@ -1,6 +1,6 @@
-import type { NamedImagePlan } from '../../../contract/image-plans.ts';
+import type { NamedImagePlan } from '../../../contract/images/plans.ts';
 import { isFilled } from '../../../contract/payload.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 
 /** What the seller or a local client says about a version. */

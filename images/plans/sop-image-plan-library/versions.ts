@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import type { ImageDraft, NamedImagePlan, PromptSummary } from '../../../contract/image-plans.ts';
-import type { PromptReference } from '../../../contract/image-prompts.ts';
-import type { ContentReference } from '../../../contract/image-suite.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { ImageDraft, NamedImagePlan, PromptSummary } from '../../../contract/images/plans.ts';
+import type { PromptReference } from '../../../contract/images/prompts.ts';
+import type { ContentReference } from '../../../contract/images/suite.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { only } from '../fields.ts';
 import type { PlannedProduct } from '../planned-product.ts';

@@ -1,6 +1,6 @@
-import { confirmedFacts, factText, skuValues } from '../../../contract/fact-texts.ts';
-import type { BaseRevisions, ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
-import type { ContentReference, CopyEntry, ImageSlot } from '../../../contract/image-suite.ts';
+import type { BaseRevisions, ImageDraft, MaterialSelection } from '../../../contract/images/plans.ts';
+import type { ContentReference, CopyEntry, ImageSlot } from '../../../contract/images/suite.ts';
+import { confirmedFacts, factText, skuValues } from '../../../contract/products/fact-texts.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { only } from '../fields.ts';

@@ -1,5 +1,5 @@
-import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { DirectorBundle } from '../../../contract/image-suite.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
+import type { DirectorBundle } from '../../../contract/images/suite.ts';
 import { build } from '../../design/sop-image-director/index.ts';
 import { adoptedSellingPoints, descriptionOf, imageData, type PlannedProduct } from '../planned-product.ts';
 import { businessCountContract } from './image-counts.ts';

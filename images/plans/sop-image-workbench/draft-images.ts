@@ -1,5 +1,5 @@
-import type { ImageDraft, PlannedImages } from '../../../contract/image-plans.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
+import type { ImageDraft, PlannedImages } from '../../../contract/images/plans.ts';
+import type { ProductPlan } from '../../../contract/products/plan.ts';
 import { numbered } from '../../design/sop-image-content-v2/index.ts';
 import { only } from '../fields.ts';
 import { deliveredContract } from './image-counts.ts';

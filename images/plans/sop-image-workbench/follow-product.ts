@@ -1,5 +1,5 @@
-import type { ImageDraft, RefreshFailure } from '../../../contract/image-plans.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { ImageDraft, RefreshFailure } from '../../../contract/images/plans.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
 import { LIMITS } from '../sop-image-plan-capacity.ts';
 import { draftDigest, plannedContents } from './build-draft.ts';

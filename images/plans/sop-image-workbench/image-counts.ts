@@ -1,6 +1,6 @@
-import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { CountContract, ImageKind, ImageSlot } from '../../../contract/image-suite.ts';
-import { hasOneclickImages } from '../../../contract/oneclick-adoption.ts';
+import { hasOneclickImages } from '../../../contract/images/oneclick-adoption.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
+import type { CountContract, ImageKind, ImageSlot } from '../../../contract/images/suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { resolveCountContract } from '../../design/sop-image-director/index.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';

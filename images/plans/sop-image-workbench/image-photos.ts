@@ -1,4 +1,4 @@
-import type { ImageSlot, PlanningSource, SlotRecipe } from '../../../contract/image-suite.ts';
+import type { ImageSlot, PlanningSource, SlotRecipe } from '../../../contract/images/suite.ts';
 import { referencesOf } from '../../design/sop-image-content-v2/index.ts';
 
 /** The photos that an image was last planned with. Its `reference_ids` are different when the seller has chosen others. */

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
-import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
-import type { ProductFact } from '../../../contract/preparation.ts';
-import { freezeSources } from '../../../workbench/sources/sop-source-images.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ProductFact } from '../../../contract/products/preparation.ts';
+import { freezeSources } from '../../../skus/photos/sop-source-images.ts';
 import { testAttachment, testPlannedProduct, testSku } from '../test-planned-product.ts';
 import { type DraftRequest, operate } from './operate.ts';
 

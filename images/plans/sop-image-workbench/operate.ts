@@ -1,9 +1,9 @@
-import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
-import type { CountContract, ImageSlot } from '../../../contract/image-suite.ts';
+import type { ImageDraft, MaterialSelection } from '../../../contract/images/plans.ts';
+import { STYLE_DOMAINS } from '../../../contract/images/source-images.ts';
+import type { CountContract, ImageSlot } from '../../../contract/images/suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { NOT_UNDERSTOOD } from '../../../contract/phrases.ts';
-import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
-import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
+import type { ProductPlanRecord } from '../../../contract/products/plan.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';
 import { currentPlan, type PlannedProduct, skusOf } from '../planned-product.ts';

@@ -1,5 +1,5 @@
-import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../contract/image-suite.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
+import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../contract/images/suite.ts';
+import type { ProductPlan } from '../../../contract/products/plan.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { numbered } from '../../design/sop-image-content-v2/index.ts';
 import { contractWithout } from './image-counts.ts';

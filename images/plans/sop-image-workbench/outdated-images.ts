@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
-import { generalFacts } from '../../../contract/fact-texts.ts';
-import type { ImageDraft } from '../../../contract/image-plans.ts';
-import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
-import { isSameCopy } from '../../../contract/image-texts.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
+import { type ImageSlot, isWaiting } from '../../../contract/images/suite.ts';
+import { isSameCopy } from '../../../contract/images/texts.ts';
+import { generalFacts } from '../../../contract/products/fact-texts.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { contentType, type EvidenceData, validateSlot } from '../../design/sop-image-content-v2/index.ts';
 import { belongsTo } from '../../design/sop-image-director/index.ts';

@@ -1,5 +1,9 @@
-import { type AssetRole, STYLE_ROLES } from '../../../contract/image-plans.ts';
-import { type SourceImage, type SourceImageRole, STYLE_DOMAINS } from '../../../contract/source-images.ts';
+import { type AssetRole, STYLE_ROLES } from '../../../contract/images/plans.ts';
+import {
+  type SourceImage,
+  type SourceImageRole,
+  STYLE_DOMAINS,
+} from '../../../contract/images/source-images.ts';
 
 /** The roles that the seller has chosen for photos in a plan, by asset. */
 export type ChosenRoles = Partial<Record<string, AssetRole | null>>;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
 import { testPlannedProduct } from '../test-planned-product.ts';
 import { bindContent, contentReferences, currentValues } from './planned-values.ts';
 import { sourcesSnapshot } from './usable-photos.ts';

@@ -1,13 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
-import {
-  confirmedFacts,
-  factText,
-  skuImageText,
-  skuValues,
-  sourceText,
-} from '../../../contract/fact-texts.ts';
-import type { SkuDisplay, SkuDisplayRow, SourceBinding } from '../../../contract/image-plans.ts';
+import type { SkuDisplay, SkuDisplayRow, SourceBinding } from '../../../contract/images/plans.ts';
 import type {
   Audience,
   ContentReference,
@@ -15,8 +7,16 @@ import type {
   ImageSlot,
   ReferenceKind,
   SellingPoint,
-} from '../../../contract/image-suite.ts';
-import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
+} from '../../../contract/images/suite.ts';
+import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
+import {
+  confirmedFacts,
+  factText,
+  skuImageText,
+  skuValues,
+  sourceText,
+} from '../../../contract/products/fact-texts.ts';
+import type { PreparationRecord, ProductFact } from '../../../contract/products/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { adoptedAudiences, type PlannedProduct, skusOf } from '../planned-product.ts';
 

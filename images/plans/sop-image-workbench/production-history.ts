@@ -1,7 +1,7 @@
-import type { PlanSummary, ProductionHistory, SourceImageSummary } from '../../../contract/image-plans.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
-import type { SourceImage } from '../../../contract/source-images.ts';
+import type { PlanSummary, ProductionHistory, SourceImageSummary } from '../../../contract/images/plans.ts';
+import type { SourceImage } from '../../../contract/images/source-images.ts';
+import type { ProductPlan } from '../../../contract/products/plan.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { only } from '../fields.ts';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { CountContract, ImageKind, ImageSlot } from '../../../contract/image-suite.ts';
-import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { CountContract, ImageKind, ImageSlot } from '../../../contract/images/suite.ts';
+import type { ProductPlanRecord } from '../../../contract/products/plan.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { testPlannedProduct } from '../test-planned-product.ts';
 import { buildDraft } from './build-draft.ts';

@@ -1,7 +1,7 @@
-import type { DraftForm } from '../../../contract/drafts.ts';
-import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
-import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../contract/products/plan.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { pack } from '../../../platform/packed.ts';
 import { adoptedTexts, type PlannedProduct } from '../planned-product.ts';

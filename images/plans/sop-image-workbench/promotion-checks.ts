@@ -1,5 +1,5 @@
-import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { ContentBundle, ImageSlot } from '../../../contract/image-suite.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
+import type { ContentBundle, ImageSlot } from '../../../contract/images/suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import {
   type EvidenceData,

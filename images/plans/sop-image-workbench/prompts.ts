@@ -1,6 +1,6 @@
-import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { CompactPrompt, PromptBundle } from '../../../contract/image-prompts.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
+import type { CompactPrompt, PromptBundle } from '../../../contract/images/prompts.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
 import {
   buildContext,
   buildPrompt,

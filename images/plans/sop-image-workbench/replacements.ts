@@ -1,6 +1,6 @@
-import { factPieces, factSentences } from '../../../contract/fact-pieces.ts';
-import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
-import { linesOf } from '../../../contract/image-texts.ts';
+import { type ImageSlot, isWaiting } from '../../../contract/images/suite.ts';
+import { linesOf } from '../../../contract/images/texts.ts';
+import { factPieces, factSentences } from '../../../contract/products/fact-pieces.ts';
 
 /** What an existing image wants of a fresh plan. */
 export type Wish =

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { ImageDraft, RefreshFailure } from '../../../contract/image-plans.ts';
-import { type DirectorBundle, type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
-import { linesOf } from '../../../contract/image-texts.ts';
+import type { ImageDraft, RefreshFailure } from '../../../contract/images/plans.ts';
+import { type DirectorBundle, type ImageSlot, isWaiting } from '../../../contract/images/suite.ts';
+import { linesOf } from '../../../contract/images/texts.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { plannedLines } from '../../design/sop-image-director/index.ts';

@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
-import type { SourceImage } from '../../../contract/source-images.ts';
+import type { ImageDraft, MaterialSelection } from '../../../contract/images/plans.ts';
+import type { SourceImage } from '../../../contract/images/source-images.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
 import { boundPhotos } from './image-photos.ts';
 import { roleOf, showsProduct } from './photo-roles.ts';

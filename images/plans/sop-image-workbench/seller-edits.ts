@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { DraftEdit, ImageDraft, ImageEdit, MaterialSelection } from '../../../contract/image-plans.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
-import { isSameCopy } from '../../../contract/image-texts.ts';
+import type { DraftEdit, ImageDraft, ImageEdit, MaterialSelection } from '../../../contract/images/plans.ts';
+import { STYLE_DOMAINS } from '../../../contract/images/source-images.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
+import { isSameCopy } from '../../../contract/images/texts.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 /** The draft with the seller's changes. Its images are planned with them later. */

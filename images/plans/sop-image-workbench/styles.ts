@@ -4,10 +4,10 @@ import {
   STYLE_ROLES,
   type StylePrimaryEdit,
   type StylePrimaryEdits,
-} from '../../../contract/image-plans.ts';
-import type { StyleReferences } from '../../../contract/image-suite.ts';
+} from '../../../contract/images/plans.ts';
+import { type SourceImage, STYLE_DOMAINS, type StyleDomain } from '../../../contract/images/source-images.ts';
+import type { StyleReferences } from '../../../contract/images/suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import { type SourceImage, STYLE_DOMAINS, type StyleDomain } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { type ChosenRoles, roleOf } from './photo-roles.ts';

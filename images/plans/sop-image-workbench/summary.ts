@@ -1,11 +1,11 @@
-import type { DraftForm } from '../../../contract/drafts.ts';
-import type { ImageDraft } from '../../../contract/image-plans.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
 import {
   type ImageSlot,
   type ImageSupport,
   isWaiting,
   type MissingReason,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/images/suite.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import { supportOf } from '../../design/sop-image-content-v2/index.ts';
 import { validateCounts } from '../../design/sop-image-director/index.ts';
 import { lacksSkuPhoto } from './waiting-images.ts';

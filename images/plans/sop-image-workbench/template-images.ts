@@ -1,6 +1,6 @@
-import { skuImageText } from '../../../contract/fact-texts.ts';
-import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
+import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract/images/suite.ts';
+import { skuImageText } from '../../../contract/products/fact-texts.ts';
 import { build } from '../../design/sop-image-content-v2/index.ts';
 import { STANDARD_BACKGROUNDS, standardHero } from '../../design/standard-hero.ts';
 import { audiencesOf, imageData, type PlannedProduct, sellingPointsOf } from '../planned-product.ts';

@@ -1,7 +1,7 @@
-import { factPieces } from '../../../contract/fact-pieces.ts';
-import { EXTREME } from '../../../contract/forbidden-words.ts';
-import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
-import { designedCopy, isSameCopy, linesOf } from '../../../contract/image-texts.ts';
+import type { ImageSlot, PlanningSource } from '../../../contract/images/suite.ts';
+import { designedCopy, isSameCopy, linesOf } from '../../../contract/images/texts.ts';
+import { factPieces } from '../../../contract/products/fact-pieces.ts';
+import { EXTREME } from '../../../contract/products/forbidden-words.ts';
 import {
   contentType,
   type EvidenceData,

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
-import type { SourceImage } from '../../../contract/source-images.ts';
+import type { ImageDraft, MaterialSelection } from '../../../contract/images/plans.ts';
+import type { SourceImage } from '../../../contract/images/source-images.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { testAttachment, testPlannedProduct, testSku } from '../test-planned-product.ts';
 import { newDraftSelection, presentSelection } from './selected-photos.ts';
 import { noStyles, syncStyleDomains } from './styles.ts';

@@ -1,11 +1,11 @@
-import type { ImageDraft, MaterialSelection, SourceBinding } from '../../../contract/image-plans.ts';
-import type { ImageSlot, PlanningSource, StyleReferences } from '../../../contract/image-suite.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
-import type { SourceImage, SourceImageRole } from '../../../contract/source-images.ts';
+import type { ImageDraft, MaterialSelection, SourceBinding } from '../../../contract/images/plans.ts';
+import type { SourceImage, SourceImageRole } from '../../../contract/images/source-images.ts';
+import type { ImageSlot, PlanningSource, StyleReferences } from '../../../contract/images/suite.ts';
+import type { ProductPlan } from '../../../contract/products/plan.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { anchorRoles, freezeSources } from '../../../workbench/sources/sop-source-images.ts';
+import { anchorRoles, freezeSources } from '../../../skus/photos/sop-source-images.ts';
 import { styleDomainOf } from '../../design/style-domain.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { roleOf } from './photo-roles.ts';

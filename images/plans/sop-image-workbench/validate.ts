@@ -1,8 +1,8 @@
-import { confirmedFacts } from '../../../contract/fact-texts.ts';
-import type { AssetRole, ImageDraft } from '../../../contract/image-plans.ts';
-import type { ContentReference, ImageSlot, ReferenceKind } from '../../../contract/image-suite.ts';
+import type { AssetRole, ImageDraft } from '../../../contract/images/plans.ts';
+import { STYLE_DOMAINS } from '../../../contract/images/source-images.ts';
+import type { ContentReference, ImageSlot, ReferenceKind } from '../../../contract/images/suite.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
-import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
+import { confirmedFacts } from '../../../contract/products/fact-texts.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { factsOf, type PlannedProduct, skusOf } from '../planned-product.ts';
 import { checkDraft } from '../sop-image-plan-capacity.ts';

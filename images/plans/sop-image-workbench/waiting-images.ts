@@ -1,4 +1,4 @@
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
 import { SKU_PHOTO } from '../../../contract/phrases.ts';
 
 const FINISHED = ['frozen', 'history', 'accepted', 'promoted'];

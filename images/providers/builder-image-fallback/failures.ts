@@ -1,10 +1,10 @@
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import {
   ALREADY_PAID,
   MAYBE_CHARGED,
   NOT_GIVEN_OUT,
   type SingleImageOrder,
-} from '../../../contract/single-image.ts';
+} from '../../../contract/images/single-image.ts';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { type Refusal, refuse } from '../../../platform/refusal.ts';
 

@@ -1,10 +1,10 @@
-import { requiredText } from '../../../contract/payload.ts';
 import {
   type MadeImage,
   type SingleImageOrder,
   usualCategory,
   type VideoText,
-} from '../../../contract/single-image.ts';
+} from '../../../contract/images/single-image.ts';
+import { requiredText } from '../../../contract/payload.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { createRepeats } from '../../../platform/simultaneous-requests.ts';

@@ -1,9 +1,9 @@
 import { basename } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Invoke } from '../../../contract/commands/index.ts';
-import type { Draft, DraftAsset } from '../../../contract/drafts.ts';
+import type { SingleImageCategory } from '../../../contract/images/single-image.ts';
+import type { Draft, DraftAsset } from '../../../contract/listings/drafts.ts';
 import { DRAFT_GONE, DRAFT_LOCKED, leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
-import type { SingleImageCategory } from '../../../contract/single-image.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { waitAtMost } from '../../../platform/wait.ts';

@@ -1,15 +1,15 @@
 import { join } from 'node:path';
 import type { Invoke } from '../../../contract/commands/index.ts';
-import { DRAFT_IMAGES, type Draft } from '../../../contract/drafts.ts';
-import { type ImageProfile, singleImageChannel } from '../../../contract/image-profiles.ts';
-import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { type ImageProfile, singleImageChannel } from '../../../contract/images/channels.ts';
 import {
   lacksHeadline,
   NO_HEADLINE,
   NO_MAIN_IMAGE,
   SIMULATED_IMAGE,
   type SingleImageOrder,
-} from '../../../contract/single-image.ts';
+} from '../../../contract/images/single-image.ts';
+import { DRAFT_IMAGES, type Draft } from '../../../contract/listings/drafts.ts';
+import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { insideFolder } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -1,12 +1,12 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isRecord } from '../../../contract/payload.ts';
 import {
   type ImageScene,
   MAYBE_CHARGED,
   type PatternKind,
   type SingleImageCategory,
-} from '../../../contract/single-image.ts';
+} from '../../../contract/images/single-image.ts';
+import { isRecord } from '../../../contract/payload.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import {
   DamagedFileError,

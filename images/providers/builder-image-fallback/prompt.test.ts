@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
-import type { DraftForm } from '../../../contract/drafts.ts';
-import { lacksHeadline, type PatternKind } from '../../../contract/single-image.ts';
+import { lacksHeadline, type PatternKind } from '../../../contract/images/single-image.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import { promptFor, readTemplates } from './prompt.ts';
 
 const ATTRIBUTES = [

@@ -1,4 +1,4 @@
-import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
+import { BUILTIN_IMAGE_PROFILE } from '../../../contract/images/channels.ts';
 import { ARK, JIMENG } from '../../../contract/service-addresses.ts';
 import { capability, PROTOCOL } from '../sop-seedream-flash.ts';
 

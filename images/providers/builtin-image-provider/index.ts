@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../../contract/images/channels.ts';
 import { replaceFile } from '../../../platform/files.ts';
 import type { ImageChannels, ImagePlace } from '../../channels/index.ts';
 import { type KeyFile, keyFile } from '../../channels/key-file.ts';

@@ -1,4 +1,4 @@
-import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../../contract/images/channels.ts';
 import { ARK, JIMENG } from '../../../contract/service-addresses.ts';
 import { ProviderError } from '../provider-error.ts';
 import { IMAGE_CHANNEL, JIMENG_CHANNEL, TEXT_CHANNEL } from './channels.ts';

@@ -1,8 +1,8 @@
 import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { localDay } from '../../../contract/days.ts';
+import { QUOTA_USED_UP } from '../../../contract/images/single-image.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import { QUOTA_USED_UP } from '../../../contract/single-image.ts';
 import { DamagedFileError, readJson, replaceFile, whenFree } from '../../../platform/files.ts';
 import { createTurns } from '../../../platform/turns.ts';
 import { ProviderError } from '../provider-error.ts';

@@ -1,4 +1,4 @@
-import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../../contract/images/channels.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { ProviderError } from '../provider-error.ts';
 import { body as jimengBody } from '../sop-jimeng/index.ts';

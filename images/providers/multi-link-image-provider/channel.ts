@@ -3,7 +3,7 @@ import {
   type ImageProfile,
   isSeedream,
   singleImageChannel,
-} from '../../../contract/image-profiles.ts';
+} from '../../../contract/images/channels.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import { requireOfficialHost } from '../../channels/address.ts';
 import type { ImageChannels } from '../../channels/index.ts';

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../../contract/images/channels.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { ProviderError } from '../provider-error.ts';

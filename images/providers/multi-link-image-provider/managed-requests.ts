@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isAbsolute, join, normalize, resolve } from 'node:path';
-import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../../contract/images/channels.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { bytesDigest, writtenDigest } from '../../../platform/digest.ts';
 import { insideFolder, partBelow, replaceFile } from '../../../platform/files.ts';

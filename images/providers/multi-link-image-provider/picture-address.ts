@@ -1,4 +1,4 @@
-import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
+import { BUILTIN_IMAGE_PROFILE } from '../../../contract/images/channels.ts';
 import { IF_TRUSTED } from '../../../contract/phrases.ts';
 import { ARK, JIMENG } from '../../../contract/service-addresses.ts';
 import { refuse } from '../../../platform/refusal.ts';

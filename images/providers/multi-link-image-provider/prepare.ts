@@ -1,4 +1,4 @@
-import { type ImageProfile, isSeedream } from '../../../contract/image-profiles.ts';
+import { type ImageProfile, isSeedream } from '../../../contract/images/channels.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import { ARK } from '../../../contract/service-addresses.ts';
 import type { ImageCodec } from '../../../platform/images.ts';

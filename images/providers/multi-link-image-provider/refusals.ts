@@ -1,4 +1,4 @@
-import { KEY_REFUSED, SERVICE_BUSY } from '../../../contract/single-image.ts';
+import { KEY_REFUSED, SERVICE_BUSY } from '../../../contract/images/single-image.ts';
 
 /** After these answers, the service has refused the request for certain, and charges nothing. */
 export const COSTS_NOTHING = [400, 401, 403, 404, 422];

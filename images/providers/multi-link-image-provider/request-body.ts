@@ -1,4 +1,4 @@
-import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../../contract/images/channels.ts';
 import { buildBody, PROTOCOL } from '../sop-seedream-flash.ts';
 import type { ImageRequest } from './request.ts';
 

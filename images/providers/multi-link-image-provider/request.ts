@@ -1,4 +1,4 @@
-import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../../contract/images/channels.ts';
 import type { ImageSize } from '../../../platform/images.ts';
 import type { UsageEvent } from '../usage-log.ts';
 import type { BoundChannel } from './bound-channel.ts';

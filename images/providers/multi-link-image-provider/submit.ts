@@ -1,5 +1,5 @@
+import { OUT_OF_REACH } from '../../../contract/images/single-image.ts';
 import { asText } from '../../../contract/payload.ts';
-import { OUT_OF_REACH } from '../../../contract/single-image.ts';
 import { ProviderError, type ServiceReply } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { UsageEvent } from '../usage-log.ts';

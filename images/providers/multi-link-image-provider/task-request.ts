@@ -1,4 +1,4 @@
-import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../../contract/images/channels.ts';
 import { JIMENG } from '../../../contract/service-addresses.ts';
 import type { ImageCodec } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';

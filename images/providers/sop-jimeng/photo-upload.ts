@@ -1,4 +1,4 @@
-import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../../contract/images/channels.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { LARGEST, readBody } from '../bounded-body.ts';
 import type { ImageTransport } from '../transport.ts';

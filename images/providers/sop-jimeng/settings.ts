@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../../contract/images/channels.ts';
 import { asText } from '../../../contract/payload.ts';
 import { JIMENG, OBJECT_STORAGE } from '../../../contract/service-addresses.ts';
 import { refuse } from '../../../platform/refusal.ts';

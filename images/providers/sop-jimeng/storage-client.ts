@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto';
-import { imageFormat } from '../../../contract/image-formats.ts';
+import { imageFormat } from '../../../contract/images/formats.ts';
 import { OBJECT_STORAGE } from '../../../contract/service-addresses.ts';
 import type { ImageTransport } from '../transport.ts';
 import { encoded, type Signer, scopeOf, signRequest, timeText } from './sign-request.ts';

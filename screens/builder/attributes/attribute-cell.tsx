@@ -2,7 +2,7 @@ import { EditOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { type KeyboardEvent, memo, useState } from 'react';
 import { flushSync } from 'react-dom';
-import type { AttributeDefinition } from '../../../contract/category-rules.ts';
+import type { AttributeDefinition } from '../../../contract/listings/category-rules.ts';
 import { RowActions, RowButton } from '../../kit/page/index.ts';
 import { useTypedText } from '../../kit/typed-text.ts';
 import type { AttributeEdits, ShownRow } from './attribute-rows.ts';

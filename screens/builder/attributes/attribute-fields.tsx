@@ -1,8 +1,8 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import type { AttributeDefinition } from '../../../contract/category-rules.ts';
-import type { DraftAttribute } from '../../../contract/drafts.ts';
+import type { AttributeDefinition } from '../../../contract/listings/category-rules.ts';
+import type { DraftAttribute } from '../../../contract/listings/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { AttributeCell } from './attribute-cell.tsx';
 import {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DraftAttribute, DraftForm } from '../../../contract/drafts.ts';
+import type { DraftAttribute, DraftForm } from '../../../contract/listings/drafts.ts';
 import { patchedForm } from '../draft-editor/index.ts';
 import { attributeEdits, withKnownKeys } from './attribute-rows.ts';
 

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { AttributeRequest, AttributeSchema } from '../../../contract/category-rules.ts';
+import type { AttributeRequest, AttributeSchema } from '../../../contract/listings/category-rules.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
 

@@ -1,6 +1,6 @@
 import { Alert } from 'antd';
 import { useState } from 'react';
-import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
+import { categoryNames, type DraftForm } from '../../../contract/listings/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 
 /** After another category was chosen, the attributes keep their values. Asks the seller to check them. */

@@ -1,6 +1,6 @@
 import { type RefSelectProps, Select } from 'antd';
 import { useEffect, useRef, useState } from 'react';
-import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
+import { categoryNames, type DraftForm } from '../../../contract/listings/drafts.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
 import { useAnswer } from '../../kit/use-answer.ts';

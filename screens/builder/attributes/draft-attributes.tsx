@@ -1,7 +1,7 @@
 import { CloudSyncOutlined, ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useMemo } from 'react';
-import { categoryNames, type Draft } from '../../../contract/drafts.ts';
+import { categoryNames, type Draft } from '../../../contract/listings/drafts.ts';
 import { type AttributeState, builderFieldIssues } from '../../../contract/readiness/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';

@@ -1,6 +1,6 @@
 import { message } from 'antd';
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { categoryNames, type Draft, targetStores } from '../../../contract/drafts.ts';
+import { categoryNames, type Draft, targetStores } from '../../../contract/listings/drafts.ts';
 import {
   type AttributeState,
   attributeScope,

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { AttributeDefinition, AttributeRequest } from '../../../contract/category-rules.ts';
+import type { AttributeDefinition, AttributeRequest } from '../../../contract/listings/category-rules.ts';
 import { readLater } from './attribute-rules.ts';
 
 /** What each store requires in a category, by both. */

@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo, useState } from 'react';
-import type { AttributeDefinition } from '../../../contract/category-rules.ts';
-import { categoryNames, type Draft, type DraftAttribute } from '../../../contract/drafts.ts';
+import type { AttributeDefinition } from '../../../contract/listings/category-rules.ts';
+import { categoryNames, type Draft, type DraftAttribute } from '../../../contract/listings/drafts.ts';
 import { builderFieldIssues } from '../../../contract/readiness/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { AttributeFields } from './attribute-fields.tsx';

@@ -1,5 +1,5 @@
 import { Alert } from 'antd';
-import { categoryNames, type Draft, type DraftForm } from '../../../contract/drafts.ts';
+import { categoryNames, type Draft, type DraftForm } from '../../../contract/listings/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { categoryPatch } from './category-path.tsx';

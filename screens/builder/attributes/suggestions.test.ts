@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AttributeDefinition } from '../../../contract/category-rules.ts';
+import type { AttributeDefinition } from '../../../contract/listings/category-rules.ts';
 import { proposedValues } from './suggestions.ts';
 
 test('a value of the source product is offered only where the marketplace takes it', () => {

@@ -1,5 +1,5 @@
-import type { AttributeDefinition } from '../../../contract/category-rules.ts';
-import type { DraftAttribute } from '../../../contract/drafts.ts';
+import type { AttributeDefinition } from '../../../contract/listings/category-rules.ts';
+import type { DraftAttribute } from '../../../contract/listings/drafts.ts';
 import { takesOnlyOptions } from '../../../contract/readiness/index.ts';
 
 /**

@@ -1,4 +1,4 @@
-import type { Draft, DraftCheck } from '../../../contract/drafts.ts';
+import type { Draft, DraftCheck } from '../../../contract/listings/drafts.ts';
 import type { Ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { STEP_LIMIT } from '../../kit/time-limit.ts';

@@ -6,7 +6,8 @@ import {
   type DraftForm,
   emptySku,
   type Publication,
-} from '../../../contract/drafts.ts';
+} from '../../../contract/listings/drafts.ts';
+import { testDraft } from '../../../contract/listings/test-draft.ts';
 import {
   DRAFT_GONE,
   DRAFT_LOCKED,
@@ -15,7 +16,6 @@ import {
   SIDECAR_ENDED,
 } from '../../../contract/phrases.ts';
 import { sellerText } from '../../../contract/seller-texts.ts';
-import { testDraft } from '../../../contract/test-draft.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
 import { chooseStores } from '../store-prices-and-stocks.ts';
 import { createDraftEditor, type DraftEditor } from './index.ts';

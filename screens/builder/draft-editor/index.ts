@@ -4,7 +4,7 @@ import {
   type DraftForm,
   type DraftWithImages,
   formForCopy,
-} from '../../../contract/drafts.ts';
+} from '../../../contract/listings/drafts.ts';
 import { DRAFT_GONE, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { AttributeState } from '../../../contract/readiness/index.ts';
 import type { Ask } from '../../kit/actions/index.ts';

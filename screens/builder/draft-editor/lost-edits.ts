@@ -1,4 +1,4 @@
-import type { Draft, DraftForm } from '../../../contract/drafts.ts';
+import type { Draft, DraftForm } from '../../../contract/listings/drafts.ts';
 import { changedParts, type Parts, same, withPart, withParts } from '../../kit/merge-changes.ts';
 import { parseStored, readStored, writeStored } from '../../kit/storage.ts';
 

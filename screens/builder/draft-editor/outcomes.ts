@@ -1,4 +1,4 @@
-import type { DraftCheck } from '../../../contract/drafts.ts';
+import type { DraftCheck } from '../../../contract/listings/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { userErrorText } from '../../kit/error-text.ts';

@@ -1,4 +1,4 @@
-import type { Draft, DraftSummary, DraftWithImages } from '../../../contract/drafts.ts';
+import type { Draft, DraftSummary, DraftWithImages } from '../../../contract/listings/drafts.ts';
 import { DRAFT_GONE, leavesDoubt, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { invokeInBackground } from '../../kit/command.ts';

@@ -1,4 +1,4 @@
-import type { Draft, DraftForm } from '../../../contract/drafts.ts';
+import type { Draft, DraftForm } from '../../../contract/listings/drafts.ts';
 import { DRAFT_LOCKED, leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';

@@ -1,4 +1,10 @@
-import type { Draft, DraftCheck, DraftForm, DraftSku, DraftSummary } from '../../../contract/drafts.ts';
+import type {
+  Draft,
+  DraftCheck,
+  DraftForm,
+  DraftSku,
+  DraftSummary,
+} from '../../../contract/listings/drafts.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { type AttributeState, builderCheckSignature } from '../../../contract/readiness/index.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';

@@ -3,10 +3,15 @@ import { after, type TestContext, test } from 'node:test';
 import { ConfigProvider, message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
-import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
-import { KEY_REFUSED, NOT_GIVEN_OUT, QUOTA_USED_UP, SERVICE_BUSY } from '../../../contract/single-image.ts';
-import { testDraft } from '../../../contract/test-draft.ts';
+import { BUILTIN_IMAGE_PROFILE } from '../../../contract/images/channels.ts';
+import {
+  KEY_REFUSED,
+  NOT_GIVEN_OUT,
+  QUOTA_USED_UP,
+  SERVICE_BUSY,
+} from '../../../contract/images/single-image.ts';
+import type { AssetCategory, Draft } from '../../../contract/listings/drafts.ts';
+import { testDraft } from '../../../contract/listings/test-draft.ts';
 import type { DraftEditor } from '../draft-editor/index.ts';
 import { listingImages } from '../image-tool/index.ts';
 import { ImageMaterialsCard } from './index.ts';

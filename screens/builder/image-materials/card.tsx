@@ -1,6 +1,6 @@
 import { FolderOpenOutlined } from '@ant-design/icons';
 import { memo, useCallback, useState } from 'react';
-import { type Draft, MATERIAL_FOLDERS } from '../../../contract/drafts.ts';
+import { type Draft, MATERIAL_FOLDERS } from '../../../contract/listings/drafts.ts';
 import { ActionButton, useFocusReturn } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { Card } from '../../kit/page/index.ts';

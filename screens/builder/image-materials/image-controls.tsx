@@ -1,6 +1,6 @@
 import { Button, Select } from 'antd';
 import { memo } from 'react';
-import type { AssetCategory } from '../../../contract/drafts.ts';
+import type { AssetCategory } from '../../../contract/listings/drafts.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';

@@ -1,6 +1,6 @@
 import { Tag } from 'antd';
 import { Fragment, useCallback } from 'react';
-import type { DraftAsset } from '../../../contract/drafts.ts';
+import type { DraftAsset } from '../../../contract/listings/drafts.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { EmptyState } from '../../kit/page/index.ts';
 import { BuilderAssetThumb } from '../asset-thumb.tsx';

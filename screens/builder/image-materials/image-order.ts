@@ -1,4 +1,4 @@
-import type { DraftAsset } from '../../../contract/drafts.ts';
+import type { DraftAsset } from '../../../contract/listings/drafts.ts';
 
 /** The order of the main images after one was moved to the place of another. Undefined when nothing changes. */
 export function orderAfterMove(assets: DraftAsset[], moved: string, onto: string): string[] | undefined {

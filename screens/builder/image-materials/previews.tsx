@@ -1,6 +1,6 @@
 import { message } from 'antd';
 import { useCallback, useState } from 'react';
-import type { AssetCategory, Draft, DraftWithImages } from '../../../contract/drafts.ts';
+import type { AssetCategory, Draft, DraftWithImages } from '../../../contract/listings/drafts.ts';
 import { builderImageCategories, usableImages } from '../../../contract/readiness/images.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';

@@ -1,9 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Draft } from '../../../contract/drafts.ts';
+import {
+  ALREADY_PAID,
+  KEY_REFUSED,
+  MAYBE_CHARGED,
+  NOT_GIVEN_OUT,
+} from '../../../contract/images/single-image.ts';
+import type { Draft } from '../../../contract/listings/drafts.ts';
+import { testDraft } from '../../../contract/listings/test-draft.ts';
 import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
-import { ALREADY_PAID, KEY_REFUSED, MAYBE_CHARGED, NOT_GIVEN_OUT } from '../../../contract/single-image.ts';
-import { testDraft } from '../../../contract/test-draft.ts';
 import type { RunAction } from '../draft-editor/index.ts';
 import { createListingImages } from './listing-images.ts';
 

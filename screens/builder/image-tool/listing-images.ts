@@ -1,5 +1,3 @@
-import type { Draft } from '../../../contract/drafts.ts';
-import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import {
   ALREADY_PAID,
   type ImageScene,
@@ -14,7 +12,9 @@ import {
   type SingleImageOrder,
   usualCategory,
   type VideoText,
-} from '../../../contract/single-image.ts';
+} from '../../../contract/images/single-image.ts';
+import type { Draft } from '../../../contract/listings/drafts.ts';
+import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { DRAFT_IMAGES, type Draft } from '../../../contract/drafts.ts';
+import { DRAFT_IMAGES, type Draft } from '../../../contract/listings/drafts.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';

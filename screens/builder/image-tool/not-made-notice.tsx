@@ -1,5 +1,5 @@
 import { Alert } from 'antd';
-import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/image-profiles.ts';
+import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/images/channels.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { BUILTIN_REFUSALS, payerOf } from '../../kit/payer.ts';

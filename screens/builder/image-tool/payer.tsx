@@ -1,4 +1,4 @@
-import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/image-profiles.ts';
+import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/images/channels.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { payerOf, useSimulation } from '../../kit/payer.ts';
 

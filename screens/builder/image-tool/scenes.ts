@@ -1,4 +1,4 @@
-import type { ImageScene, PatternKind, SingleImageCategory } from '../../../contract/single-image.ts';
+import type { ImageScene, PatternKind, SingleImageCategory } from '../../../contract/images/single-image.ts';
 
 interface Choice<V> {
   value: V;

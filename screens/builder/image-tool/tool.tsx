@@ -1,9 +1,9 @@
 import { EditOutlined, FileTextOutlined, KeyOutlined, PictureOutlined } from '@ant-design/icons';
 import { memo, useEffect, useEffectEvent, useRef, useState } from 'react';
-import type { Draft } from '../../../contract/drafts.ts';
-import { BUILTIN_IMAGE_PROFILE, singleImageChannel } from '../../../contract/image-profiles.ts';
-import { lacksHeadline, NO_HEADLINE, NO_MAIN_IMAGE } from '../../../contract/single-image.ts';
-import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
+import { BUILTIN_IMAGE_PROFILE, singleImageChannel } from '../../../contract/images/channels.ts';
+import { lacksHeadline, NO_HEADLINE, NO_MAIN_IMAGE } from '../../../contract/images/single-image.ts';
+import type { Draft } from '../../../contract/listings/drafts.ts';
+import { ImageChannelDialog } from '../../image-channels/channel-editor/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { FailedNotice } from '../../kit/page/index.ts';

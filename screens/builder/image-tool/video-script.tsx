@@ -1,6 +1,6 @@
 import { CopyOutlined } from '@ant-design/icons';
 import { Alert, message } from 'antd';
-import type { VideoText } from '../../../contract/single-image.ts';
+import type { VideoText } from '../../../contract/images/single-image.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 
 /** A proposal for a short video, which the seller makes elsewhere. */

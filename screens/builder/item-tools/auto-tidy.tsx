@@ -1,6 +1,6 @@
 import { Alert } from 'antd';
 import { useState } from 'react';
-import type { Draft, TidyPreview } from '../../../contract/drafts.ts';
+import type { Draft, TidyPreview } from '../../../contract/listings/drafts.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import type { ChangeForm, RunAction } from '../draft-editor/index.ts';

@@ -1,6 +1,6 @@
 import { Alert, Table, type TableProps } from 'antd';
 import { useState } from 'react';
-import type { Draft, DraftSku, SkuImageMatch } from '../../../contract/drafts.ts';
+import type { Draft, DraftSku, SkuImageMatch } from '../../../contract/listings/drafts.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';

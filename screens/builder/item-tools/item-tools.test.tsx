@@ -10,8 +10,8 @@ import {
   emptySku,
   type SkuImageMatch,
   type TidyPreview,
-} from '../../../contract/drafts.ts';
-import { testDraft } from '../../../contract/test-draft.ts';
+} from '../../../contract/listings/drafts.ts';
+import { testDraft } from '../../../contract/listings/test-draft.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { type FormPatch, patchedForm, type RunAction } from '../draft-editor/index.ts';
 import { arePricesApplied } from '../unapplied-price.ts';

@@ -1,4 +1,4 @@
-import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
+import { type DraftSku, skuLabel } from '../../../contract/listings/drafts.ts';
 import {
   MOST_CENTS,
   nearestCents,

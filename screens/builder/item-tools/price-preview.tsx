@@ -1,5 +1,5 @@
 import { Alert, Table, type TableProps } from 'antd';
-import type { DraftSku } from '../../../contract/drafts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { amountText, MOST_CENTS, yuan, yuanText } from '../../../contract/money.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { type ChangeForm, eachSku } from '../draft-editor/index.ts';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { Draft, TitleSuggestions } from '../../../contract/drafts.ts';
+import type { Draft, TitleSuggestions } from '../../../contract/listings/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import type { ChangeForm, RunAction } from '../draft-editor/index.ts';

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { Draft } from '../../../contract/drafts.ts';
+import type { Draft } from '../../../contract/listings/drafts.ts';
+import { testDraft } from '../../../contract/listings/test-draft.ts';
 import { DRAFT_GONE, LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../../contract/phrases.ts';
-import { testDraft } from '../../../contract/test-draft.ts';
 import { LinkCard } from './index.ts';
 
 /** What the reader says, and what the seller reads after it. */

@@ -1,7 +1,7 @@
 import { DownloadOutlined } from '@ant-design/icons';
 import { Alert, type AlertProps, Input } from 'antd';
 import { memo, useEffect, useId } from 'react';
-import type { Draft } from '../../../contract/drafts.ts';
+import type { Draft } from '../../../contract/listings/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { Duration } from '../../kit/duration.tsx';
 import { Card } from '../../kit/page/index.ts';

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { message } from 'antd';
-import { type Draft, emptySku } from '../../../contract/drafts.ts';
-import { testDraft } from '../../../contract/test-draft.ts';
+import { type Draft, emptySku } from '../../../contract/listings/drafts.ts';
+import { testDraft } from '../../../contract/listings/test-draft.ts';
 import { createLinkReads } from './link-reads.ts';
 
 let sent: [type: string, order: object, answer: PromiseWithResolvers<unknown>][] = [];

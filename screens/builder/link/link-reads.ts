@@ -1,6 +1,6 @@
 import { message } from 'antd';
-import type { Draft, DraftWithImages } from '../../../contract/drafts.ts';
-import type { BuilderLinkPreview, LinkConsent } from '../../../contract/link-preview.ts';
+import type { Draft, DraftWithImages } from '../../../contract/listings/drafts.ts';
+import type { BuilderLinkPreview, LinkConsent } from '../../../contract/listings/link-preview.ts';
 import { DRAFT_GONE, DRAFT_LOCKED, leavesDoubt, PREVIEW_EXPIRED } from '../../../contract/phrases.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';

@@ -1,7 +1,7 @@
 import { Alert, Table, type TableProps } from 'antd';
 import { useEffect, useRef } from 'react';
-import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
-import type { BuilderLinkPreview } from '../../../contract/link-preview.ts';
+import { type DraftSku, skuLabel } from '../../../contract/listings/drafts.ts';
+import type { BuilderLinkPreview } from '../../../contract/listings/link-preview.ts';
 import { amountText } from '../../../contract/money.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
 import { RunButton } from '../../kit/actions/index.ts';

@@ -1,9 +1,9 @@
 import { EllipsisOutlined, EyeOutlined, RollbackOutlined } from '@ant-design/icons';
 import { Checkbox, Select } from 'antd';
 import type { RefObject } from 'react';
-import { skuLabel } from '../../../contract/drafts.ts';
-import type { SkuCopyRuleDraft } from '../../../contract/sku-copy.ts';
-import { DIMENSIONS } from '../../../contract/sop-sku-limits.ts';
+import { skuLabel } from '../../../contract/listings/drafts.ts';
+import { DIMENSIONS } from '../../../contract/skus/sop-sku-limits.ts';
+import type { SkuCopyRuleDraft } from '../../../contract/skus/texts.ts';
 import { ActionButton, MenuButton } from '../../kit/actions/index.ts';
 import type { EditingState, SkuCopyEditing } from './editing.ts';
 import type { SkuCopyJob } from './product.ts';

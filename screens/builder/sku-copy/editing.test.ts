@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptySku } from '../../../contract/drafts.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
-import type { SkuCopyDraftChange, SkuCopyPreview, SkuCopyRule } from '../../../contract/sku-copy.ts';
+import { emptySku } from '../../../contract/listings/drafts.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
+import type { SkuCopyDraftChange, SkuCopyPreview, SkuCopyRule } from '../../../contract/skus/texts.ts';
 import { createSkuCopyEditing, type Surroundings } from './editing.ts';
 import type { RunSkuCopy } from './product.ts';
 import { longestText, SAVED, TICKED } from './words.ts';

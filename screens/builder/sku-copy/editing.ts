@@ -1,6 +1,7 @@
 import type { ResultOf } from '../../../contract/commands/index.ts';
-import { originalValues } from '../../../contract/original-sku-texts.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
+import { originalValues } from '../../../contract/skus/original-texts.ts';
+import { DIMENSIONS } from '../../../contract/skus/sop-sku-limits.ts';
 import type {
   ProposedWords,
   SkuCopyCandidate,
@@ -13,8 +14,7 @@ import type {
   SkuCopyRuleDraft,
   SkuDimension,
   WordsPosition,
-} from '../../../contract/sku-copy.ts';
-import { DIMENSIONS } from '../../../contract/sop-sku-limits.ts';
+} from '../../../contract/skus/texts.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { same } from '../../kit/merge-changes.ts';

@@ -3,9 +3,9 @@ import { afterEach, test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { emptySku } from '../../../contract/drafts.ts';
-import type { SkuCopyEditorState, SkuCopyPreview } from '../../../contract/sku-copy.ts';
-import { report } from '../../../contract/sop-sku-limits.ts';
+import { emptySku } from '../../../contract/listings/drafts.ts';
+import { report } from '../../../contract/skus/sop-sku-limits.ts';
+import type { SkuCopyEditorState, SkuCopyPreview } from '../../../contract/skus/texts.ts';
 import { SkuCopyEditor } from './editor.tsx';
 import type { RunSkuCopy } from './product.ts';
 

@@ -1,6 +1,6 @@
 import { memo, useContext, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
-import { originalValues } from '../../../contract/original-sku-texts.ts';
-import type { SkuDimension } from '../../../contract/sku-copy.ts';
+import { originalValues } from '../../../contract/skus/original-texts.ts';
+import type { SkuDimension } from '../../../contract/skus/texts.ts';
 import { ClosedReasonContext } from '../../kit/actions/index.ts';
 import { AddedWords } from './added-words.tsx';
 import { createSkuCopyEditing, type Surroundings } from './editing.ts';

@@ -1,11 +1,11 @@
+import { DIMENSIONS } from '../../../contract/skus/sop-sku-limits.ts';
 import type {
   ProposedWords,
   SkuCopyEditorState,
   SkuCopyRule,
   SkuCopyRuleDraft,
   SkuDimension,
-} from '../../../contract/sku-copy.ts';
-import { DIMENSIONS } from '../../../contract/sop-sku-limits.ts';
+} from '../../../contract/skus/texts.ts';
 import type { Surroundings } from './editing.ts';
 import type { SkuCopyJob } from './product.ts';
 import { ALL, SAVED, TICKED } from './words.ts';

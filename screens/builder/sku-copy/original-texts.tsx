@@ -1,9 +1,9 @@
 import { Table, type TableProps } from 'antd';
 import { memo } from 'react';
-import { type DraftForm, type DraftSku, USUAL_STOCK } from '../../../contract/drafts.ts';
+import { type DraftForm, type DraftSku, USUAL_STOCK } from '../../../contract/listings/drafts.ts';
 import { isPrice } from '../../../contract/money.ts';
-import { firstValues } from '../../../contract/original-sku-texts.ts';
-import type { SkuValues } from '../../../contract/sku-copy.ts';
+import { firstValues } from '../../../contract/skus/original-texts.ts';
+import type { SkuValues } from '../../../contract/skus/texts.ts';
 import type { SkuCopyJob } from './product.ts';
 
 interface Props extends Pick<SkuCopyJob, 'preparation'> {

@@ -1,8 +1,8 @@
 import { Alert, Checkbox, Table, type TableProps } from 'antd';
 import { type RefObject, useState } from 'react';
-import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
-import { entryOf } from '../../../contract/original-sku-texts.ts';
-import type { SkuCopyPreview, SkuCopyRow } from '../../../contract/sku-copy.ts';
+import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
+import { entryOf } from '../../../contract/skus/original-texts.ts';
+import type { SkuCopyPreview, SkuCopyRow } from '../../../contract/skus/texts.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import type { SkuCopyEditing } from './editing.ts';
 import { pairText, SkuIdentity } from './original-texts.tsx';

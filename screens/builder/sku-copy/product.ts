@@ -1,6 +1,6 @@
 import type { PageCommand, PayloadOf, ResultOf } from '../../../contract/commands/index.ts';
-import type { Draft, DraftForm } from '../../../contract/drafts.ts';
-import type { PreparationRecord, ShownProduct } from '../../../contract/preparation.ts';
+import type { Draft, DraftForm } from '../../../contract/listings/drafts.ts';
+import type { PreparationRecord, ShownProduct } from '../../../contract/products/preparation.ts';
 import type { RunAction } from '../draft-editor/index.ts';
 import type { SkuTableItem } from '../sku-table/item.ts';
 

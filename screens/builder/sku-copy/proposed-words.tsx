@@ -1,6 +1,6 @@
 import { BulbOutlined, LoadingOutlined } from '@ant-design/icons';
 import { Input, Select } from 'antd';
-import type { WordsPosition } from '../../../contract/sku-copy.ts';
+import type { WordsPosition } from '../../../contract/skus/texts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { Duration } from '../../kit/duration.tsx';
 import { useTypedText } from '../../kit/typed-text.ts';

@@ -1,6 +1,6 @@
 import { Input } from 'antd';
 import type { ReactNode } from 'react';
-import type { SkuCopyRuleDraft, WordsPosition } from '../../../contract/sku-copy.ts';
+import type { SkuCopyRuleDraft, WordsPosition } from '../../../contract/skus/texts.ts';
 import { useTypedText } from '../../kit/typed-text.ts';
 import { atPosition, type LongestText, longestText, type WordedProduct } from './words.ts';
 

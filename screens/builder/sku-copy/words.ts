@@ -1,4 +1,5 @@
-import type { DraftForm } from '../../../contract/drafts.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
+import { report, type TextCheck, values } from '../../../contract/skus/sop-sku-limits.ts';
 import type {
   OriginalValues,
   SkuCopyRule,
@@ -6,8 +7,7 @@ import type {
   SkuDimension,
   SkuValues,
   WordsPosition,
-} from '../../../contract/sku-copy.ts';
-import { report, type TextCheck, values } from '../../../contract/sop-sku-limits.ts';
+} from '../../../contract/skus/texts.ts';
 
 /** Words around SKU texts: which SKUs get them, and how long the texts become. */
 

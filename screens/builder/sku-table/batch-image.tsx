@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { DraftAsset, DraftSku } from '../../../contract/drafts.ts';
+import type { DraftAsset, DraftSku } from '../../../contract/listings/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { ImageSelect } from '../image-select.tsx';
 import { skuImages } from './item.ts';

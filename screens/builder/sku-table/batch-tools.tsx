@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { readPageState, writePageState } from '../../kit/page-state.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';

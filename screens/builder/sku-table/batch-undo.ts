@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { DraftSku } from '../../../contract/drafts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { type ChangeForm, eachSku } from '../draft-editor/index.ts';
 
 type BatchField = 'price' | 'image';

@@ -7,8 +7,8 @@ import {
   emptySku,
   MOST_SKUS,
   type PickedImages,
-} from '../../../contract/drafts.ts';
-import { hasOwnPrices } from '../../../contract/sku-matrix.ts';
+} from '../../../contract/listings/drafts.ts';
+import { hasOwnPrices } from '../../../contract/skus/matrix.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { isWithoutSkus } from '../bulk-skus.ts';
 import type { ChangeForm, RunAction } from '../draft-editor/index.ts';

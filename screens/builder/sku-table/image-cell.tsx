@@ -1,7 +1,7 @@
 import type { RefSelectProps } from 'antd';
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import type { DraftAsset } from '../../../contract/drafts.ts';
+import type { DraftAsset } from '../../../contract/listings/drafts.ts';
 import { RowButton } from '../../kit/page/index.ts';
 import { describedCell } from '../../kit/sku-table/index.ts';
 import { SkuImageThumb } from '../asset-thumb.tsx';

@@ -1,5 +1,5 @@
-import type { Draft, DraftAsset } from '../../../contract/drafts.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { Draft, DraftAsset } from '../../../contract/listings/drafts.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 
 /** A draft, or the job of a product plan with the form and the images of its draft. */
 export interface SkuTableItem extends Draft {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type DraftSku, emptySku } from '../../../contract/drafts.ts';
-import type { IntakeCandidate } from '../../../contract/photo-recognition.ts';
+import { type DraftSku, emptySku } from '../../../contract/listings/drafts.ts';
+import type { IntakeCandidate } from '../../../contract/products/photo-recognition.ts';
 import type { SkuTableItem } from './item.ts';
 import { missingData, plannedCells } from './plan-columns.ts';
 

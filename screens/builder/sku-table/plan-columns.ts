@@ -1,5 +1,9 @@
-import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
-import type { IntakeCandidate, IntakeField, SourcedValue } from '../../../contract/photo-recognition.ts';
+import { type DraftSku, skuLabel } from '../../../contract/listings/drafts.ts';
+import type {
+  IntakeCandidate,
+  IntakeField,
+  SourcedValue,
+} from '../../../contract/products/photo-recognition.ts';
 import type { SkuTableItem } from './item.ts';
 
 /** What a row shows in the columns that only a product plan has. */

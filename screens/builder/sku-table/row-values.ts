@@ -1,8 +1,8 @@
-import { type DraftForm, type DraftSku, USUAL_STOCK } from '../../../contract/drafts.ts';
+import { type DraftForm, type DraftSku, USUAL_STOCK } from '../../../contract/listings/drafts.ts';
 import { isPrice } from '../../../contract/money.ts';
-import { codedSkus } from '../../../contract/product-codes.ts';
 import { builderSkuIssues, type CheckIssue, type SkuIssues } from '../../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../../contract/readiness/skus.ts';
+import { codedSkus } from '../../../contract/skus/codes.ts';
 import { eachSku, type FormPatch } from '../draft-editor/index.ts';
 import type { SkuTableItem } from './item.ts';
 import { type PlannedCells, plannedCells } from './plan-columns.ts';

@@ -1,6 +1,6 @@
 import { Select, Tooltip } from 'antd';
 import { useEffect, useRef } from 'react';
-import { categoryNames, type DraftForm, type DraftSku } from '../../../contract/drafts.ts';
+import { categoryNames, type DraftForm, type DraftSku } from '../../../contract/listings/drafts.ts';
 import { missingSpecNames, NAMES_WITHOUT_STORE } from '../../../contract/readiness/skus.ts';
 import { ask, type Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { DraftForm } from '../../../contract/drafts.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import { goSideways, TickAll } from '../../kit/sku-table/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import type { SkuTableItem } from './item.ts';

@@ -10,7 +10,7 @@ import {
   LEFT_OPEN,
   LONGEST_BRIEF_TEXT,
   NOT_NEEDED,
-} from '../../../contract/image-briefs.ts';
+} from '../../../contract/images/briefs.ts';
 import { typedPositiveCount } from '../../kit/typed-counts.ts';
 import { TypedInput } from '../../kit/typed-input.tsx';
 import { useTypedText } from '../../kit/typed-text.ts';

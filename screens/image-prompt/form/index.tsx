@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { asksFor, LONGEST_DRAFT_NAME, type LocalForm } from '../../../contract/image-briefs.ts';
+import { asksFor, LONGEST_DRAFT_NAME, type LocalForm } from '../../../contract/images/briefs.ts';
 import { type BriefFields, BriefText, FieldRow, LongText } from './fields.tsx';
 import { Section } from './section.tsx';
 import { Sizes } from './sizes.tsx';

@@ -1,4 +1,4 @@
-import type { BriefMode, BriefText } from '../../../contract/image-briefs.ts';
+import type { BriefMode, BriefText } from '../../../contract/images/briefs.ts';
 
 interface FieldTexts {
   label: string;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
-import type { DraftEdit, ImageDraft } from '../../../contract/image-plans.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { DraftEdit, ImageDraft } from '../../../contract/images/plans.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
 import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { createOpenProduct, type OpenProduct } from '../open-product/index.ts';
 import { editDraft, editedDraft, saveDraft } from './edited-draft.ts';

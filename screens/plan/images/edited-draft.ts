@@ -1,7 +1,7 @@
-import { areAllDrawn, drawingMethod } from '../../../contract/drawn-images.ts';
-import type { DraftEdit, ImageDraft, ImageEdit, PhotoTarget } from '../../../contract/image-plans.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
-import { plannedImages } from '../../../contract/planned-images.ts';
+import { areAllDrawn, drawingMethod } from '../../../contract/images/drawn-images.ts';
+import { plannedImages } from '../../../contract/images/planned-images.ts';
+import type { DraftEdit, ImageDraft, ImageEdit, PhotoTarget } from '../../../contract/images/plans.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
 import { changedParts, type Parts, same, withParts } from '../../kit/merge-changes.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../open-product/index.ts';

@@ -1,6 +1,6 @@
-import { plainPurpose } from '../../../contract/drawn-images.ts';
-import type { ImageSlot, SlotRecipe } from '../../../contract/image-suite.ts';
-import { linesOf } from '../../../contract/image-texts.ts';
+import { plainPurpose } from '../../../contract/images/drawn-images.ts';
+import type { ImageSlot, SlotRecipe } from '../../../contract/images/suite.ts';
+import { linesOf } from '../../../contract/images/texts.ts';
 import type { WallFrame } from './wall.tsx';
 
 type Shown = Pick<ImageSlot, 'kind' | 'copy' | 'sku_ids' | 'role_label' | 'image_type'> & {

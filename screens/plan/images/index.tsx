@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import type { ImageDraft } from '../../../contract/image-plans.ts';
-import { IMAGE_KINDS, KIND_NAMES } from '../../../contract/image-suite.ts';
-import { plannedImages } from '../../../contract/planned-images.ts';
+import { plannedImages } from '../../../contract/images/planned-images.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
+import { IMAGE_KINDS, KIND_NAMES } from '../../../contract/images/suite.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { Card, FailedNotice, ReadContent } from '../../kit/page/index.ts';
 import { imageProgress } from '../image-progress.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { paidRequests } from '../../../contract/image-costs.ts';
+import { paidRequests } from '../../../contract/images/costs.ts';
 import { madeBefore } from './made-before.ts';
 
 const CHANNEL = { id: 'own', protocol: 'ark_seedream_5_flash', model: 'image-1' } as const;

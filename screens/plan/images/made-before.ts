@@ -1,9 +1,9 @@
-import type { PaidImage } from '../../../contract/image-costs.ts';
-import { shownDesign } from '../../../contract/image-designs.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../contract/image-production.ts';
-import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
-import { photoId } from '../../../contract/product-photos.ts';
+import { type ChannelIdentity, isSameChannel } from '../../../contract/images/channels.ts';
+import type { PaidImage } from '../../../contract/images/costs.ts';
+import { shownDesign } from '../../../contract/images/designs.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../contract/images/production.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
+import { photoId } from '../../../contract/products/photos.ts';
 import { same } from '../../kit/merge-changes.ts';
 import type { PlannedJob } from '../open-product/index.ts';
 

@@ -1,7 +1,7 @@
 import { PlusOutlined } from '@ant-design/icons';
-import { areAllDrawn } from '../../../contract/drawn-images.ts';
-import { plannedImages } from '../../../contract/planned-images.ts';
-import { hasMainPhoto, photosOf } from '../../../contract/product-photos.ts';
+import { areAllDrawn } from '../../../contract/images/drawn-images.ts';
+import { plannedImages } from '../../../contract/images/planned-images.ts';
+import { hasMainPhoto, photosOf } from '../../../contract/products/photos.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import type { PlannedJob } from '../open-product/index.ts';

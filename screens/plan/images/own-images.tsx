@@ -1,4 +1,4 @@
-import type { DraftAsset } from '../../../contract/drafts.ts';
+import type { DraftAsset } from '../../../contract/listings/drafts.ts';
 import { BuilderAssetThumb } from '../../builder/asset-thumb.tsx';
 import { RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';

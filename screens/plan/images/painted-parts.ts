@@ -1,4 +1,4 @@
-import { partsOf, type WithParts } from '../../../contract/painted-parts.ts';
+import { partsOf, type WithParts } from '../../../contract/images/painted-parts.ts';
 
 /** A picture of a plan: an image, or a part of one. Both are known by the image's number. */
 export interface NumberedPicture<Picture> {

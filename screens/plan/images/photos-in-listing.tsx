@@ -1,7 +1,7 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { useState } from 'react';
-import { skuLabel } from '../../../contract/drafts.ts';
-import { photoId, photosOf } from '../../../contract/product-photos.ts';
+import { skuLabel } from '../../../contract/listings/drafts.ts';
+import { photoId, photosOf } from '../../../contract/products/photos.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';

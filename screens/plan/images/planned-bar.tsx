@@ -1,13 +1,12 @@
 import { KeyOutlined, PictureOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
 import { type ReactNode, useState } from 'react';
-import { categoryNames } from '../../../contract/drafts.ts';
 import {
-  areAllDrawn,
-  areDesigned,
-  areOnlyPartsPainted,
-  drawingMethod,
-} from '../../../contract/drawn-images.ts';
+  BUILTIN_IMAGE_PROFILE,
+  type ChannelIdentity,
+  type ImageProfile,
+  isSameChannel,
+} from '../../../contract/images/channels.ts';
 import {
   costText,
   NOTHING_PAID,
@@ -15,20 +14,21 @@ import {
   paidRequests,
   rangeText,
   retriesText,
-} from '../../../contract/image-costs.ts';
-import type { ConnectorPlanView } from '../../../contract/image-production.ts';
+} from '../../../contract/images/costs.ts';
 import {
-  BUILTIN_IMAGE_PROFILE,
-  type ChannelIdentity,
-  type ImageProfile,
-  isSameChannel,
-} from '../../../contract/image-profiles.ts';
-import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
-import { partsOf, partsText, wantedParts } from '../../../contract/painted-parts.ts';
-import { plannedImages } from '../../../contract/planned-images.ts';
-import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
+  areAllDrawn,
+  areDesigned,
+  areOnlyPartsPainted,
+  drawingMethod,
+} from '../../../contract/images/drawn-images.ts';
+import { partsOf, partsText, wantedParts } from '../../../contract/images/painted-parts.ts';
+import { plannedImages } from '../../../contract/images/planned-images.ts';
+import type { ConnectorPlanView } from '../../../contract/images/production.ts';
+import { type ImageSlot, isWaiting } from '../../../contract/images/suite.ts';
+import { categoryNames } from '../../../contract/listings/drafts.ts';
+import { ImageChannelDialog } from '../../image-channels/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
-import { profileDisplayName } from '../../kit/image-profiles.ts';
+import { profileDisplayName } from '../../kit/image-channels.ts';
 import { useModelPrice } from '../../kit/page/index.ts';
 import { usePageState } from '../../kit/page-state.ts';
 import { useSimulation } from '../../kit/payer.ts';

@@ -1,6 +1,6 @@
-import type { ConnectorPlanView } from '../../../contract/image-production.ts';
-import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
-import { withParts } from '../../../contract/painted-parts.ts';
+import { withParts } from '../../../contract/images/painted-parts.ts';
+import type { ConnectorPlanView } from '../../../contract/images/production.ts';
+import { type ImageSlot, isWaiting } from '../../../contract/images/suite.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { same } from '../../kit/merge-changes.ts';
 import { usePolled } from '../../kit/polling.ts';

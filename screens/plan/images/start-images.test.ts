@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { act } from 'react';
-import { type DraftForm, emptySku } from '../../../contract/drafts.ts';
+import { type DraftForm, emptySku } from '../../../contract/listings/drafts.ts';
 import { SIDECAR_ENDED } from '../../../contract/phrases.ts';
-import type { ProductData } from '../../../contract/preparation.ts';
-import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { ProductPlanRecord } from '../../../contract/products/plan.ts';
+import type { ProductData } from '../../../contract/products/preparation.ts';
 import { createOpenProduct } from '../open-product/index.ts';
 import { SUITE_PLACE } from './edited-draft.ts';
 import { continueImages, startImages } from './start-images.ts';

@@ -1,10 +1,10 @@
 import type { PayloadOf } from '../../../contract/commands/index.ts';
-import { areDesigned } from '../../../contract/drawn-images.ts';
-import type { ExtraRetry, RejectedSlot } from '../../../contract/image-decisions.ts';
-import type { ConnectorPlanView } from '../../../contract/image-production.ts';
-import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
-import { withParts } from '../../../contract/painted-parts.ts';
-import { plannedImages } from '../../../contract/planned-images.ts';
+import { type ChannelIdentity, isSameChannel } from '../../../contract/images/channels.ts';
+import type { ExtraRetry, RejectedSlot } from '../../../contract/images/decisions.ts';
+import { areDesigned } from '../../../contract/images/drawn-images.ts';
+import { withParts } from '../../../contract/images/painted-parts.ts';
+import { plannedImages } from '../../../contract/images/planned-images.ts';
+import type { ConnectorPlanView } from '../../../contract/images/production.ts';
 import { sellerText } from '../../../contract/seller-texts.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';

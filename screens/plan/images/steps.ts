@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import type { ConnectorSlotView } from '../../../contract/image-production.ts';
+import type { ConnectorSlotView } from '../../../contract/images/production.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { ActionButtonProps } from '../../kit/actions/index.ts';
 import { followedState } from '../../kit/followed-state.ts';

@@ -1,6 +1,6 @@
 import { LoadingOutlined, PictureOutlined } from '@ant-design/icons';
 import type { ReactNode } from 'react';
-import { IMAGE_KINDS, type ImageKind, KIND_NAMES } from '../../../contract/image-suite.ts';
+import { IMAGE_KINDS, type ImageKind, KIND_NAMES } from '../../../contract/images/suite.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
 import './wall.css';
 

@@ -1,5 +1,5 @@
-import { PICTURE_EXTENSIONS } from '../../../contract/image-formats.ts';
-import { quotedNames } from '../../../contract/photo-fault.ts';
+import { PICTURE_EXTENSIONS } from '../../../contract/images/formats.ts';
+import { quotedNames } from '../../../contract/products/photo-fault.ts';
 import { isSystemFile } from '../../../contract/system-files.ts';
 
 const TABLES = ['xlsx', 'xls', 'xlsm', 'xlsb', 'csv', 'et', 'ods'];

@@ -1,6 +1,6 @@
 import { CloseOutlined } from '@ant-design/icons';
 import { useSyncExternalStore } from 'react';
-import { isMainPhoto } from '../../../contract/product-photos.ts';
+import { isMainPhoto } from '../../../contract/products/photos.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { ModelPrice } from '../../kit/page/index.ts';

@@ -1,14 +1,14 @@
 import { DownloadOutlined } from '@ant-design/icons';
 import { Alert, Input, Table, type TableColumnsType } from 'antd';
 import { useEffect, useId, useRef } from 'react';
-import { skuLabel } from '../../../contract/drafts.ts';
+import { skuLabel } from '../../../contract/listings/drafts.ts';
 import {
   isComplaint,
   REVIEW_FILTERS,
   type ReferencePreview,
   type ReferenceSpecification,
   type ReviewTag,
-} from '../../../contract/product-reference.ts';
+} from '../../../contract/products/reference.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { helpWhileReading, unreadNews } from '../../kit/page-read.ts';
 import type { Fold } from './folds.tsx';

@@ -1,8 +1,8 @@
-import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
+import { type DraftSku, skuLabel } from '../../../contract/listings/drafts.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
-import type { IntakeSku } from '../../../contract/photo-recognition.ts';
-import type { ReferenceSpecification } from '../../../contract/product-reference.ts';
-import { countedIn, packText, sizeText, type TemplateSku } from '../../../contract/product-template.ts';
+import type { IntakeSku } from '../../../contract/products/photo-recognition.ts';
+import type { ReferenceSpecification } from '../../../contract/products/reference.ts';
+import { countedIn, packText, sizeText, type TemplateSku } from '../../../contract/products/template.ts';
 
 /** A SKU's text as the two values that file names are compared with. */
 type Reading = Pick<DraftSku, 'value1' | 'value2'>;

@@ -5,7 +5,7 @@ import {
   FormOutlined,
   UploadOutlined,
 } from '@ant-design/icons';
-import type { TemplatePreview } from '../../../contract/product-entry.ts';
+import type { TemplatePreview } from '../../../contract/products/entry.ts';
 import { ActionButton, FilesButton, RunButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { EXTENSIONS } from './brought-files.ts';

@@ -1,7 +1,7 @@
 import { Table, type TableColumnsType, Tooltip } from 'antd';
 import { isRecord } from '../../../contract/payload.ts';
-import type { TemplatePreview } from '../../../contract/product-entry.ts';
-import type { TemplateIssue, TemplateSku } from '../../../contract/product-template.ts';
+import type { TemplatePreview } from '../../../contract/products/entry.ts';
+import type { TemplateIssue, TemplateSku } from '../../../contract/products/template.ts';
 
 const TO_ADD = <span className="intake-open">待补</span>;
 /** The listing doesn't need it. */

@@ -1,5 +1,5 @@
-import type { DraftForm } from '../../../contract/drafts.ts';
-import type { ProductData } from '../../../contract/preparation.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
+import type { ProductData } from '../../../contract/products/preparation.ts';
 import { changedParts, same, withParts } from '../../kit/merge-changes.ts';
 import type { PlannedJob } from './state.ts';
 

@@ -1,9 +1,9 @@
 import type { PageCommand, PayloadOf, ResultOf } from '../../../contract/commands/index.ts';
-import type { DraftForm } from '../../../contract/drafts.ts';
-import type { JobView } from '../../../contract/listing-jobs.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
-import type { ShownProduct } from '../../../contract/preparation.ts';
+import type { JobView } from '../../../contract/products/listing-jobs.ts';
+import type { ShownProduct } from '../../../contract/products/preparation.ts';
 import { type ChangeForm, patchedForm } from '../../builder/draft-editor/index.ts';
 import { type Ask, activeAction } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';

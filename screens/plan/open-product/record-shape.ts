@@ -1,5 +1,5 @@
-import type { JobView } from '../../../contract/listing-jobs.ts';
 import { isRecord } from '../../../contract/payload.ts';
+import type { JobView } from '../../../contract/products/listing-jobs.ts';
 import { fieldLabel } from '../../kit/labels.ts';
 import type { PlannedJob } from './state.ts';
 

@@ -1,5 +1,5 @@
-import type { DraftForm } from '../../../contract/drafts.ts';
-import type { PricingRule } from '../../../contract/sku-matrix.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
+import type { PricingRule } from '../../../contract/skus/matrix.ts';
 
 /** Where prices come from that the seller has typed. */
 export const TYPED_PRICES = '手动填写';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { StatedPhoto } from '../../../contract/source-images.ts';
+import type { StatedPhoto } from '../../../contract/images/source-images.ts';
 import { openProduct } from '../open-product/open-products.ts';
 import { ChoosePhoto } from './choose-photo.tsx';
 

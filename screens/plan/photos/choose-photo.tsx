@@ -1,10 +1,10 @@
 import { CloseOutlined, PlusOutlined } from '@ant-design/icons';
 import { Checkbox } from 'antd';
 import { useState } from 'react';
-import type { PhotoRole } from '../../../contract/attachments.ts';
-import { skuLabel } from '../../../contract/drafts.ts';
-import type { PlanMaterial } from '../../../contract/image-plans.ts';
-import { photoId, photoOfSku, photosOf } from '../../../contract/product-photos.ts';
+import type { PlanMaterial } from '../../../contract/images/plans.ts';
+import { skuLabel } from '../../../contract/listings/drafts.ts';
+import type { PhotoRole } from '../../../contract/products/attachments.ts';
+import { photoId, photoOfSku, photosOf } from '../../../contract/products/photos.ts';
 import { ActionButton, ActionModal, RunButton, useFocusAfter } from '../../kit/actions/index.ts';
 import { EmptyState, LoadingState } from '../../kit/page/index.ts';
 import type { OpenProduct } from '../open-product/index.ts';

@@ -1,9 +1,9 @@
 import { UploadOutlined } from '@ant-design/icons';
 import { type ReactNode, useState } from 'react';
-import type { PhotoRole } from '../../../contract/attachments.ts';
 import { isSmallPhoto } from '../../../contract/image-limits.ts';
-import type { PlanMaterial } from '../../../contract/image-plans.ts';
-import { photoOfSku } from '../../../contract/product-photos.ts';
+import type { PlanMaterial } from '../../../contract/images/plans.ts';
+import type { PhotoRole } from '../../../contract/products/attachments.ts';
+import { photoOfSku } from '../../../contract/products/photos.ts';
 import { LargePhotos } from '../../kit/large-photos.tsx';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { PhotoTile } from './photo-tile.tsx';

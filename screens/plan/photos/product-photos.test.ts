@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Attachment } from '../../../contract/attachments.ts';
-import { emptySku } from '../../../contract/drafts.ts';
-import type { FaultyFile } from '../../../contract/photo-fault.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
-import type { StatedPhoto } from '../../../contract/source-images.ts';
+import type { StatedPhoto } from '../../../contract/images/source-images.ts';
+import { emptySku } from '../../../contract/listings/drafts.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
+import type { FaultyFile } from '../../../contract/products/photo-fault.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { createOpenProduct } from '../open-product/index.ts';
 import {
   addPhotos,

@@ -1,8 +1,10 @@
-import type { Attachment, PhotoRole } from '../../../contract/attachments.ts';
-import type { DraftSku } from '../../../contract/drafts.ts';
-import type { PlanMaterial } from '../../../contract/image-plans.ts';
-import { acceptedImages } from '../../../contract/oneclick-adoption.ts';
-import { type FaultyFile, faultSentences } from '../../../contract/photo-fault.ts';
+import { acceptedImages } from '../../../contract/images/oneclick-adoption.ts';
+import type { PlanMaterial } from '../../../contract/images/plans.ts';
+import { skusByImageNames } from '../../../contract/images/sku-image-names.ts';
+import type { StatedPhoto } from '../../../contract/images/source-images.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
+import type { Attachment, PhotoRole } from '../../../contract/products/attachments.ts';
+import { type FaultyFile, faultSentences } from '../../../contract/products/photo-fault.ts';
 import {
   hasMainPhoto,
   isMainPhoto,
@@ -13,10 +15,8 @@ import {
   photosOf,
   photoUses,
   showsProduct,
-} from '../../../contract/product-photos.ts';
-import { photosNamed } from '../../../contract/product-template.ts';
-import { skusByImageNames } from '../../../contract/sku-image-names.ts';
-import type { StatedPhoto } from '../../../contract/source-images.ts';
+} from '../../../contract/products/photos.ts';
+import { photosNamed } from '../../../contract/products/template.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import { imageSource } from '../image-source.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';

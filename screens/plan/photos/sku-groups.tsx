@@ -1,5 +1,5 @@
 import { Checkbox } from 'antd';
-import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
+import { type DraftSku, skuLabel } from '../../../contract/listings/drafts.ts';
 
 interface Props {
   /** The SKUs that still lack a photo. */

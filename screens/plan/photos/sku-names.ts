@@ -1,4 +1,4 @@
-import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
+import { type DraftSku, skuLabel } from '../../../contract/listings/drafts.ts';
 
 /** In characters. Fewer are no help, and often belong to the word before or after them. */
 const SHORTEST_SHARED = 3;

@@ -1,4 +1,4 @@
-import type { ImageStart } from '../../../contract/listing-jobs.ts';
+import type { ImageStart } from '../../../contract/products/listing-jobs.ts';
 import { publishDay } from '../../builder/usual-target.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';

@@ -5,7 +5,7 @@ import {
   type DraftSku,
   skuLabel,
   targetStores,
-} from '../../../contract/drafts.ts';
+} from '../../../contract/listings/drafts.ts';
 import { imageSource } from '../image-source.ts';
 import type { PlannedJob } from '../open-product/index.ts';
 

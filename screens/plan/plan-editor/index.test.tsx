@@ -3,7 +3,7 @@ import { afterEach, mock, test } from 'node:test';
 import { ConfigProvider, message } from 'antd';
 import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
+import type { ExecutionPolicy } from '../../../contract/products/plan.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { openProduct } from '../open-product/open-products.ts';
 import type { Place } from './editor.ts';

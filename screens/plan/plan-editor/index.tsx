@@ -1,6 +1,6 @@
 import { Drawer } from 'antd';
 import { type ReactNode, useEffect, useState } from 'react';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
+import type { ProductPlan } from '../../../contract/products/plan.ts';
 import { ClosedReasonContext } from '../../kit/actions/index.ts';
 import { EmptyState, FailedState, LoadingState } from '../../kit/page/index.ts';
 import { startPolling } from '../../kit/polling.ts';

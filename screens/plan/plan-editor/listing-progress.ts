@@ -1,11 +1,11 @@
 import type { PageKey } from '../../../contract/pages.ts';
-import type { ReadinessIssue } from '../../../contract/preparation.ts';
 import {
   type BuilderHandoff,
   keepsImages,
   type ProductPlanRecord,
   type TaskHandoff,
-} from '../../../contract/product-plan.ts';
+} from '../../../contract/products/plan.ts';
+import type { ReadinessIssue } from '../../../contract/products/preparation.ts';
 import { groupedErrorText } from '../../kit/error-text.ts';
 import type { Tone } from '../../kit/tones.tsx';
 import { imageProgress } from '../image-progress.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { BlockingItem } from '../../../contract/plan-readiness.ts';
-import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { ProductPlanRecord } from '../../../contract/products/plan.ts';
+import type { BlockingItem } from '../../../contract/products/plan-readiness.ts';
 import { PLAN_PLACE } from '../generate-plan.ts';
 import {
   createOpenProduct,

@@ -1,6 +1,6 @@
-import { isWaiting } from '../../../contract/image-suite.ts';
-import type { JobView } from '../../../contract/listing-jobs.ts';
-import { plannedImages } from '../../../contract/planned-images.ts';
+import { plannedImages } from '../../../contract/images/planned-images.ts';
+import { isWaiting } from '../../../contract/images/suite.ts';
+import type { JobView } from '../../../contract/products/listing-jobs.ts';
 import { sellerText } from '../../../contract/seller-texts.ts';
 import { lacksTarget, usualTarget } from '../../builder/usual-target.ts';
 import { toListing } from '../../kit/navigate.ts';

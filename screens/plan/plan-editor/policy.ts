@@ -1,5 +1,5 @@
-import type { ImageChannel } from '../../../contract/image-profiles.ts';
-import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
+import type { ImageChannel } from '../../../contract/images/channels.ts';
+import type { ExecutionPolicy } from '../../../contract/products/plan.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { same } from '../../kit/merge-changes.ts';
 import { areBeingMade, areMadeHere, PAID_IMAGES_STAY } from '../image-progress.ts';

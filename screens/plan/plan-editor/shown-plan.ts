@@ -1,11 +1,11 @@
-import type { RuleHit } from '../../../contract/forbidden-words.ts';
-import type { BlockingItem, ReadinessPreview } from '../../../contract/plan-readiness.ts';
+import type { RuleHit } from '../../../contract/products/forbidden-words.ts';
 import {
   type ExecutionPolicy,
   keepsImages,
   type ProductPlan,
   type ProductPlanRecord,
-} from '../../../contract/product-plan.ts';
+} from '../../../contract/products/plan.ts';
+import type { BlockingItem, ReadinessPreview } from '../../../contract/products/plan-readiness.ts';
 import { sellerText } from '../../../contract/seller-texts.ts';
 import { imageSource } from '../image-source.ts';
 import type { PlannedJob, ProductState } from '../open-product/index.ts';

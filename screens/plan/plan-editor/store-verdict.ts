@@ -1,4 +1,4 @@
-import { categoryNames, storeOptions } from '../../../contract/drafts.ts';
+import { categoryNames, storeOptions } from '../../../contract/listings/drafts.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { PLAN_PLACE } from '../generate-plan.ts';

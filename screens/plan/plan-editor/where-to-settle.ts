@@ -1,6 +1,6 @@
-import { categoryNames, type DraftSku, targetStores } from '../../../contract/drafts.ts';
+import { categoryNames, type DraftSku, targetStores } from '../../../contract/listings/drafts.ts';
 import type { PageKey } from '../../../contract/pages.ts';
-import type { BlockingItem } from '../../../contract/plan-readiness.ts';
+import type { BlockingItem } from '../../../contract/products/plan-readiness.ts';
 import { writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT, selectTasks } from '../../kit/task-handoff.ts';
 import { PLAN_PLACE } from '../generate-plan.ts';

@@ -1,4 +1,4 @@
-import type { JobState } from '../../../contract/listing-jobs.ts';
+import type { JobState } from '../../../contract/products/listing-jobs.ts';
 import type { ProductState } from '../open-product/index.ts';
 import { isBeingCreated } from '../open-product/state.ts';
 

@@ -1,7 +1,7 @@
 import { Checkbox, Input, Select } from 'antd';
 import { type ReactNode, useRef, useState } from 'react';
 import { typedNumber } from '../../../contract/money.ts';
-import type { ListedRow, RowBatch, SpecLevel } from '../../../contract/sourcing-preview.ts';
+import type { ListedRow, RowBatch, SpecLevel } from '../../../contract/sourcing/preview.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { Failure } from '../failure.tsx';

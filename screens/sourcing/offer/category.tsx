@@ -1,6 +1,6 @@
 import { Radio } from 'antd';
 import { memo, useId, useState } from 'react';
-import type { CategoryRecommendation } from '../../../contract/sourcing-preview.ts';
+import type { CategoryRecommendation } from '../../../contract/sourcing/preview.ts';
 import { changeAround } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { FailedNotice, RowButton } from '../../kit/page/index.ts';

@@ -1,8 +1,8 @@
 import { Checkbox, Input, Select } from 'antd';
 import { memo, useId } from 'react';
 import { typedNumber } from '../../../contract/money.ts';
-import { brandOf, qualificationOf } from '../../../contract/offer-claims.ts';
-import type { ImageMode, SourcingPreview } from '../../../contract/sourcing-preview.ts';
+import { brandOf, qualificationOf } from '../../../contract/sourcing/offer-claims.ts';
+import type { ImageMode, SourcingPreview } from '../../../contract/sourcing/preview.ts';
 import { useTypedText } from '../../kit/typed-text.ts';
 import { IMAGE_MODES } from '../image-modes.ts';
 import type { OpenOffer } from '../open-offer.ts';

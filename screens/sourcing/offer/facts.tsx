@@ -1,7 +1,7 @@
 import { ExportOutlined } from '@ant-design/icons';
 import { memo } from 'react';
 import { amountText, isLoss, LOSS, rangeText } from '../../../contract/money.ts';
-import type { ListedRow, SourcingPreview } from '../../../contract/sourcing-preview.ts';
+import type { ListedRow, SourcingPreview } from '../../../contract/sourcing/preview.ts';
 import { invokeCommand } from '../../kit/command.ts';
 import { localImageUrl } from '../../kit/local-image.ts';
 import { RowButton } from '../../kit/page/index.ts';

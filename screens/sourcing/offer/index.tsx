@@ -1,9 +1,9 @@
 import { message } from 'antd';
 import { type ReactNode, useRef, useSyncExternalStore } from 'react';
-import type { OfferGap } from '../../../contract/offers.ts';
 import { excessSkus, SPECS_KEPT } from '../../../contract/phrases.ts';
-import type { SourcingPreview } from '../../../contract/sourcing-preview.ts';
-import type { RecordState } from '../../../contract/sourcing-records.ts';
+import type { OfferGap } from '../../../contract/sourcing/offers.ts';
+import type { SourcingPreview } from '../../../contract/sourcing/preview.ts';
+import type { RecordState } from '../../../contract/sourcing/records.ts';
 import {
   ActionButton,
   ActionModal,

@@ -1,6 +1,6 @@
 import { memo, useState } from 'react';
-import type { OfferExtract } from '../../../contract/offers.ts';
-import { type ImageSummary, PICTURE_KINDS, type SourcingImage } from '../../../contract/sourcing-preview.ts';
+import type { OfferExtract } from '../../../contract/sourcing/offers.ts';
+import { type ImageSummary, PICTURE_KINDS, type SourcingImage } from '../../../contract/sourcing/preview.ts';
 import { LargePhotos } from '../../kit/large-photos.tsx';
 import { localImageUrl } from '../../kit/local-image.ts';
 import { Fold } from './fold.tsx';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { renderToStaticMarkup } from 'react-dom/server';
-import type { ListedRow } from '../../../contract/sourcing-preview.ts';
+import type { ListedRow } from '../../../contract/sourcing/preview.ts';
 import type { OpenOffer } from '../open-offer.ts';
 import { typedSizes } from './decisions.tsx';
 import { countedGaps, Gaps } from './gaps.tsx';

@@ -1,5 +1,5 @@
 import { memo, useCallback, useMemo, useState } from 'react';
-import type { RowBatch, SourcingPreview } from '../../../contract/sourcing-preview.ts';
+import type { RowBatch, SourcingPreview } from '../../../contract/sourcing/preview.ts';
 import { ActionButton, ask } from '../../kit/actions/index.ts';
 import type { OpenOffer } from '../open-offer.ts';
 import { BatchEdit } from './batch-edit.tsx';

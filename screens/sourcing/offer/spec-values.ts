@@ -1,4 +1,4 @@
-import { type ListedRow, specAt } from '../../../contract/sourcing-preview.ts';
+import { type ListedRow, specAt } from '../../../contract/sourcing/preview.ts';
 
 /** A value of a spec, with the rows that have it. */
 export interface SpecValue {

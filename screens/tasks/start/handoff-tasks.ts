@@ -1,4 +1,4 @@
-import { type Draft, targetStores } from '../../../contract/drafts.ts';
+import { type Draft, targetStores } from '../../../contract/listings/drafts.ts';
 import { byTask, isInStore, type TaskPhase, taskItemStatus } from '../../../contract/task-phases.ts';
 import {
   type ListingTaskRow,

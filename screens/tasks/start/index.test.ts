@@ -3,8 +3,8 @@ import { beforeEach, mock, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { message } from 'antd';
 import { localDay } from '../../../contract/days.ts';
+import { testDraft } from '../../../contract/listings/test-draft.ts';
 import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
-import { testDraft } from '../../../contract/test-draft.ts';
 import { type HandoffState, readLatestTaskHandoff, writeTaskHandoff } from '../../kit/task-handoff.ts';
 import { type BoardServices, createTaskBoard, type TaskBoard } from '../board/index.ts';
 

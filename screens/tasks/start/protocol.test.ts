@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { testDraft } from '../../../contract/listings/test-draft.ts';
 import type {
   PrecheckResult,
   RunReply,
@@ -7,7 +8,6 @@ import type {
   TaskExecutionStatus,
   ValidationReply,
 } from '../../../contract/tasks.ts';
-import { testDraft } from '../../../contract/test-draft.ts';
 import type { TakenHandoff } from '../../kit/task-handoff.ts';
 import {
   failedStart,

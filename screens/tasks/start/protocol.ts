@@ -1,5 +1,5 @@
 import { localDay } from '../../../contract/days.ts';
-import type { Draft } from '../../../contract/drafts.ts';
+import type { Draft } from '../../../contract/listings/drafts.ts';
 import { RUN_CANCELLED, RUN_PUBLISHED } from '../../../contract/runs.ts';
 import { SUBMITTED_UNCLEAR } from '../../../contract/task-phases.ts';
 import type {

@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
-import { DRAFT_IMAGES, type Draft, type DraftAsset } from '../../../contract/drafts.ts';
-import { firstValues } from '../../../contract/original-sku-texts.ts';
+import { DRAFT_IMAGES, type Draft, type DraftAsset } from '../../../contract/listings/drafts.ts';
+import { firstValues } from '../../../contract/skus/original-texts.ts';
 import type { Records } from '../../database.ts';
 import { readProductDraft } from '../../drafts/records.ts';
 import { type LinkListing, type ListedAsset, readListing } from '../../tasks/link-listings.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { DraftAsset } from '../../../contract/drafts.ts';
+import type { DraftAsset } from '../../../contract/listings/drafts.ts';
 import { openRecords } from '../../database.ts';
 import { FORM, sku } from '../../drafts/test-draft.ts';
 import { saveListing } from '../../tasks/link-listings.ts';

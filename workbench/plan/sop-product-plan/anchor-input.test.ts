@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Attachment } from '../../../contract/attachments.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
 import { testAttachment } from '../../../images/plans/test-planned-product.ts';
-import { classify } from '../../sources/sop-source-images.ts';
+import { classify } from '../../../skus/photos/sop-source-images.ts';
 import { normalizeAnchorInput } from './anchor-input.ts';
 
 const photo = (id: string): Attachment => ({

@@ -1,9 +1,9 @@
 import { parse } from 'node:path';
-import type { Attachment } from '../../../contract/attachments.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
-import type { ConfirmedIntake } from '../../../contract/photo-recognition.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
+import type { ConfirmedIntake } from '../../../contract/products/photo-recognition.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isPhotoRole, ROLE_RANKS } from '../../sources/photo-role-ranks.ts';
+import { isPhotoRole, ROLE_RANKS } from '../../../skus/photos/photo-role-ranks.ts';
 
 /** What a start request says about its photos. `reference_paths` has their places, in the same order. */
 export interface AnchorInput {

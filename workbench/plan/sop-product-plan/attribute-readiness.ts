@@ -1,4 +1,4 @@
-import type { FrozenCategoryRules } from '../../../contract/preparation.ts';
+import type { FrozenCategoryRules } from '../../../contract/products/preparation.ts';
 import { trimmed } from '../../../contract/readiness/draft-parts.ts';
 import type { Point } from './blocking-items.ts';
 

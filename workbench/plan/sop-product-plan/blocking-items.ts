@@ -1,4 +1,8 @@
-import type { BlockingItem, ReadinessResult, ReadinessSection } from '../../../contract/plan-readiness.ts';
+import type {
+  BlockingItem,
+  ReadinessResult,
+  ReadinessSection,
+} from '../../../contract/products/plan-readiness.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 
 /** Something that a plan relies on. It only has a reason as long as it isn't settled. */

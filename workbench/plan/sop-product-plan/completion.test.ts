@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DraftForm } from '../../../contract/drafts.ts';
-import type { ImageLayers, PreparationRecord } from '../../../contract/preparation.ts';
-import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
+import type { ProductPlanRecord } from '../../../contract/products/plan.ts';
+import type { ImageLayers, PreparationRecord } from '../../../contract/products/preparation.ts';
 import { testSku } from '../../../images/plans/test-planned-product.ts';
 import { productPlanCompletion } from './completion.ts';
 

@@ -1,8 +1,8 @@
-import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
-import { isOpenOrder } from '../../../contract/orders.ts';
+import { categoryNames, type DraftForm } from '../../../contract/listings/drafts.ts';
 import { isFilled } from '../../../contract/payload.ts';
-import type { ImageLayers, PreparationRecord } from '../../../contract/preparation.ts';
-import { keepsImages, type PlanCompletion, type PlanStage } from '../../../contract/product-plan.ts';
+import { isOpenOrder } from '../../../contract/products/orders.ts';
+import { keepsImages, type PlanCompletion, type PlanStage } from '../../../contract/products/plan.ts';
+import type { ImageLayers, PreparationRecord } from '../../../contract/products/preparation.ts';
 import { currentPlan, isAdopted } from '../../../images/plans/planned-product.ts';
 import { blockingRuleHits } from './find-forbidden-words.ts';
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { adoptedCopy, type CopySkill } from '../../../contract/copy-skills.ts';
-import type { DraftForm } from '../../../contract/drafts.ts';
-import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
+import { adoptedCopy, type CopySkill } from '../../../contract/products/copy-skills.ts';
+import type { PreparationRecord, ProductFact } from '../../../contract/products/preparation.ts';
 import { testSku } from '../../../images/plans/test-planned-product.ts';
 import { copyInfo, factsDigest } from './copy-info.ts';
 

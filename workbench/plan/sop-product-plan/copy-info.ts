@@ -1,3 +1,4 @@
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import {
   COPY_SKILLS,
   type CopyConflict,
@@ -6,17 +7,16 @@ import {
   type CopySkillInfo,
   type CopySkills,
   type CopyWarning,
-} from '../../../contract/copy-skills.ts';
-import type { DraftForm } from '../../../contract/drafts.ts';
-import { confirmedFacts } from '../../../contract/fact-texts.ts';
-import type { RuleHit } from '../../../contract/forbidden-words.ts';
-import { areOfSkus } from '../../../contract/original-sku-texts.ts';
-import type { BlockingItem } from '../../../contract/plan-readiness.ts';
-import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
-import { values } from '../../../contract/sop-sku-limits.ts';
+} from '../../../contract/products/copy-skills.ts';
+import { confirmedFacts } from '../../../contract/products/fact-texts.ts';
+import type { RuleHit } from '../../../contract/products/forbidden-words.ts';
+import type { BlockingItem } from '../../../contract/products/plan-readiness.ts';
+import type { PreparationRecord, ProductFact } from '../../../contract/products/preparation.ts';
+import { areOfSkus } from '../../../contract/skus/original-texts.ts';
+import { values } from '../../../contract/skus/sop-sku-limits.ts';
 import { adoptedTexts, currentPlan } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { factConflictWarnings } from '../../sources/sop-sku-copy/index.ts';
+import { factConflictWarnings } from '../../../skus/texts/sop-sku-copy/index.ts';
 import { blockingRuleHits, ruleHits } from './find-forbidden-words.ts';
 
 type Entry<Skill extends CopySkill> = NonNullable<CopySkills[Skill]>;

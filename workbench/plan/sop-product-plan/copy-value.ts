@@ -1,5 +1,5 @@
-import type { CopySkill, CopyValues } from '../../../contract/copy-skills.ts';
 import { isFilled, isRecord, isTooDeep } from '../../../contract/payload.ts';
+import type { CopySkill, CopyValues } from '../../../contract/products/copy-skills.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 type Entry = Record<string, unknown>;

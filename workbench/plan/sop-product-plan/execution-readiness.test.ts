@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
-import type { ExecutionPolicy, ProductPlan } from '../../../contract/product-plan.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ExecutionPolicy, ProductPlan } from '../../../contract/products/plan.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { operate, resolveDraftSources } from '../../../images/plans/sop-image-workbench/index.ts';

@@ -1,9 +1,9 @@
-import { confirmedFacts } from '../../../contract/fact-texts.ts';
-import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
+import { TITLE_LENGTH } from '../../../contract/listings/text-limits.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import type { ReadinessResult, RuleEvidence } from '../../../contract/plan-readiness.ts';
-import type { ExecutionPolicy, ProductPlan } from '../../../contract/product-plan.ts';
-import type { SkuCombination } from '../../../contract/sku-plan.ts';
+import { confirmedFacts } from '../../../contract/products/fact-texts.ts';
+import type { ExecutionPolicy, ProductPlan } from '../../../contract/products/plan.ts';
+import type { ReadinessResult, RuleEvidence } from '../../../contract/products/plan-readiness.ts';
+import type { SkuCombination } from '../../../contract/skus/plan.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { verifySkus } from '../current-skus.ts';

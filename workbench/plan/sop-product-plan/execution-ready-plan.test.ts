@@ -4,7 +4,7 @@ import type {
   ExecutionReadyPlan,
   ExecutionState,
   ReadinessResult,
-} from '../../../contract/plan-readiness.ts';
+} from '../../../contract/products/plan-readiness.ts';
 import {
   executionReadyPlan,
   readExecutionReadyPlan,

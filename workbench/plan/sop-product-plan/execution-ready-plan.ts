@@ -1,12 +1,12 @@
 import { isFilled, isRecord } from '../../../contract/payload.ts';
+import type { ProductPlanRecord } from '../../../contract/products/plan.ts';
 import {
   EXECUTION_STATES,
   type ExecutionReadyPlan,
   type ExecutionState,
   type PlanProvenance,
   type ReadinessResult,
-} from '../../../contract/plan-readiness.ts';
-import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
+} from '../../../contract/products/plan-readiness.ts';
 import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { refuse } from '../../../platform/refusal.ts';
 

@@ -1,8 +1,12 @@
-import { skuValues } from '../../../contract/fact-texts.ts';
-import { ADVERTISING_LAW_RULES, type RuleHit, type RuleWords } from '../../../contract/forbidden-words.ts';
-import { isWaiting } from '../../../contract/image-suite.ts';
+import { isWaiting } from '../../../contract/images/suite.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
-import { keepsImages, type ProductPlan } from '../../../contract/product-plan.ts';
+import { skuValues } from '../../../contract/products/fact-texts.ts';
+import {
+  ADVERTISING_LAW_RULES,
+  type RuleHit,
+  type RuleWords,
+} from '../../../contract/products/forbidden-words.ts';
+import { keepsImages, type ProductPlan } from '../../../contract/products/plan.ts';
 import { ADVERTISING_REGULATOR } from '../../../contract/service-addresses.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 

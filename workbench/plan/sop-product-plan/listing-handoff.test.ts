@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
-import type { AdoptedVersion, PlanCompletion } from '../../../contract/product-plan.ts';
-import { values } from '../../../contract/sop-sku-limits.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { AdoptedVersion, PlanCompletion } from '../../../contract/products/plan.ts';
+import { values } from '../../../contract/skus/sop-sku-limits.ts';
 import { testPlannedProduct } from '../../../images/plans/test-planned-product.ts';
 import { planning } from '../current-skus.ts';
 import { planHash } from '../plan-hashes.ts';

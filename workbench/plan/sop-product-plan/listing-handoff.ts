@@ -4,8 +4,8 @@ import {
   type PlanCompletion,
   type ProductPlan,
   type ProductPlanRecord,
-} from '../../../contract/product-plan.ts';
-import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
+} from '../../../contract/products/plan.ts';
+import { DIMENSIONS, values } from '../../../contract/skus/sop-sku-limits.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { assertCurrent } from '../p6-product-plan-dependencies.ts';
 import { planHash } from '../plan-hashes.ts';

@@ -1,7 +1,7 @@
 import { canonicalJson } from '../../../contract/canonical-json.ts';
-import { categoryNames, type DraftForm, targetStores } from '../../../contract/drafts.ts';
-import type { PlatformEvidence, ReadinessResult } from '../../../contract/plan-readiness.ts';
-import type { FrozenCategoryRules } from '../../../contract/preparation.ts';
+import { categoryNames, type DraftForm, targetStores } from '../../../contract/listings/drafts.ts';
+import type { PlatformEvidence, ReadinessResult } from '../../../contract/products/plan-readiness.ts';
+import type { FrozenCategoryRules } from '../../../contract/products/preparation.ts';
 import { rowsOf, trimmed } from '../../../contract/readiness/draft-parts.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { attributePoints, missingImportant } from './attribute-readiness.ts';

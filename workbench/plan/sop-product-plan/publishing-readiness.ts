@@ -1,5 +1,5 @@
 import { isFilled } from '../../../contract/payload.ts';
-import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
+import type { ExecutionPolicy } from '../../../contract/products/plan.ts';
 import type { Point } from './blocking-items.ts';
 
 const MOST_ATTEMPTS = 3;

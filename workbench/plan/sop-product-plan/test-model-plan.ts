@@ -1,5 +1,5 @@
-import type { ImageKind, ImageSlot } from '../../../contract/image-suite.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
+import type { ImageKind, ImageSlot } from '../../../contract/images/suite.ts';
+import type { ProductPlan } from '../../../contract/products/plan.ts';
 import { factsOf, type PlannedProduct, skusOf } from '../../../images/plans/planned-product.ts';
 
 /** A plan as a model proposes it: it only describes the images. */

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageDraft } from '../../../contract/image-plans.ts';
-import { isWaiting } from '../../../contract/image-suite.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
+import { isWaiting } from '../../../contract/images/suite.ts';
+import type { ProductPlan } from '../../../contract/products/plan.ts';
 import { build } from '../../../images/design/sop-image-content-v2/index.ts';
 import { factsOf, type PlannedProduct, skusOf } from '../../../images/plans/planned-product.ts';
 import { type DraftRequest, operate } from '../../../images/plans/sop-image-workbench/index.ts';

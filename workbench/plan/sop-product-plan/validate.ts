@@ -1,10 +1,10 @@
-import { skuLabel } from '../../../contract/drafts.ts';
-import { confirmedFacts } from '../../../contract/fact-texts.ts';
-import type { ImageDraft } from '../../../contract/image-plans.ts';
-import { type ContentBundle, isWaiting } from '../../../contract/image-suite.ts';
-import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
+import { type ContentBundle, isWaiting } from '../../../contract/images/suite.ts';
+import { skuLabel } from '../../../contract/listings/drafts.ts';
+import { TITLE_LENGTH } from '../../../contract/listings/text-limits.ts';
 import { asList, isFilled, isRecord, isTooDeep } from '../../../contract/payload.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
+import { confirmedFacts } from '../../../contract/products/fact-texts.ts';
+import type { ProductPlan } from '../../../contract/products/plan.ts';
 import { validateBundle } from '../../../images/design/sop-image-content-v2/index.ts';
 import { imageData, type PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { checkPlan } from '../../../images/plans/sop-image-plan-capacity.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
-import type { Attachment } from '../../../contract/attachments.ts';
 import { MOST_PRODUCT_FILES } from '../../../contract/image-limits.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { bytesDigest, currentDigest } from '../../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../../platform/files.ts';

@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
-import type { ProductWithFiles } from '../../../contract/listing-jobs.ts';
-import type { FaultyFile } from '../../../contract/photo-fault.ts';
+import type { ProductWithFiles } from '../../../contract/products/listing-jobs.ts';
+import type { FaultyFile } from '../../../contract/products/photo-fault.ts';
 import { UnusableFile } from '../../../platform/photo.ts';
 import { changed } from '../changes.ts';
 import { viewProduct } from '../product-view.ts';

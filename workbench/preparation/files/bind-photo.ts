@@ -1,13 +1,13 @@
-import type { Attachment } from '../../../contract/attachments.ts';
 import {
   type AssetRole,
   type ImageDraft,
   type PhotoTarget,
   STYLE_ROLES,
-} from '../../../contract/image-plans.ts';
-import type { ProductView } from '../../../contract/listing-jobs.ts';
+} from '../../../contract/images/plans.ts';
+import type { StyleDomain } from '../../../contract/images/source-images.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
-import type { StyleDomain } from '../../../contract/source-images.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
+import type { ProductView } from '../../../contract/products/listing-jobs.ts';
 import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
 import { removeIfPresent } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -1,12 +1,12 @@
 import { extname } from 'node:path';
-import type { Attachment, SnapshotSummary } from '../../../contract/attachments.ts';
-import { imageFormat } from '../../../contract/image-formats.ts';
+import { imageFormat } from '../../../contract/images/formats.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import type { ProductFact } from '../../../contract/preparation.ts';
+import type { Attachment, SnapshotSummary } from '../../../contract/products/attachments.ts';
+import type { ProductFact } from '../../../contract/products/preparation.ts';
 import { readPhoto, UnusableFile } from '../../../platform/photo.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
-import { read } from '../../sources/sop-snapshot/index.ts';
-import { columns } from '../../sources/sop-source-skus/index.ts';
+import { read } from '../../../skus/tables/sop-snapshot/index.ts';
+import { columns } from '../../../skus/tables/sop-source-skus/index.ts';
 import { candidateFacts, requireFewFacts } from '../facts.ts';
 import { parseTable } from '../skus/table-file.ts';
 

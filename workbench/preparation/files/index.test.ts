@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { Attachment } from '../../../contract/attachments.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { noLinks } from '../../../platform/test-system.ts';
 import { assertAttachmentsUnchanged, attachmentPath, type JobFiles, jobFolder } from './index.ts';

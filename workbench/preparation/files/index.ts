@@ -1,7 +1,7 @@
 import { join, sep } from 'node:path';
-import type { Attachment } from '../../../contract/attachments.ts';
-import type { AcceptedReceipt, ProductionRequest } from '../../../contract/orders.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
+import type { AcceptedReceipt, ProductionRequest } from '../../../contract/products/orders.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { currentDigest } from '../../../platform/digest.ts';
 import { insideFolder } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -1,6 +1,6 @@
-import { isQualification } from '../../../contract/product-photos.ts';
+import { isQualification } from '../../../contract/products/photos.ts';
 import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
-import { classify, depictedOf } from '../../sources/sop-source-images.ts';
+import { classify, depictedOf } from '../../../skus/photos/sop-source-images.ts';
 import { markChanged } from '../changes.ts';
 import { updateListedPhotos, usesPhotos } from '../photos-in-listing.ts';
 import { followPhotos, startNextVersion } from '../planned-images.ts';

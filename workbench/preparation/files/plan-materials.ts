@@ -1,4 +1,4 @@
-import type { PlanMaterial } from '../../../contract/image-plans.ts';
+import type { PlanMaterial } from '../../../contract/images/plans.ts';
 import { currentDigest } from '../../../platform/digest.ts';
 import { cachedThumbnail } from '../../../platform/thumbnails.ts';
 import type { ProductJob } from '../record.ts';

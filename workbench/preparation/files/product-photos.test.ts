@@ -3,10 +3,10 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { Attachment } from '../../../contract/attachments.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
 import { buildDraft } from '../../../images/plans/sop-image-workbench/index.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
-import { freezeSources } from '../../sources/sop-source-images.ts';
+import { freezeSources } from '../../../skus/photos/sop-source-images.ts';
 import { attachmentPath, type JobFiles, jobFolder } from './index.ts';
 import { freezeImages, photosOf, readAttachedPhoto } from './product-photos.ts';
 import { testPhoto } from './test-photos.ts';

@@ -1,13 +1,13 @@
-import type { Attachment } from '../../../contract/attachments.ts';
-import { isQualification } from '../../../contract/product-photos.ts';
-import type { SourceImage } from '../../../contract/source-images.ts';
+import type { SourceImage } from '../../../contract/images/source-images.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
+import { isQualification } from '../../../contract/products/photos.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { currentPlan } from '../../../images/plans/planned-product.ts';
 import { openDraftSources, resolveDraftSources } from '../../../images/plans/sop-image-workbench/index.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
 import { type Photo, readPhoto, UnusableFile } from '../../../platform/photo.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { freezeSources } from '../../sources/sop-source-images.ts';
+import { freezeSources } from '../../../skus/photos/sop-source-images.ts';
 import { attachmentChanged, attachmentPath, type JobFiles, jobFolder } from './index.ts';
 
 type AttachedPhoto = WithFields<Attachment, 'asset_id' | 'dimensions'>;

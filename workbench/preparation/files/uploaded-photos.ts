@@ -1,4 +1,4 @@
-import { IMAGE_FORMATS } from '../../../contract/image-formats.ts';
+import { IMAGE_FORMATS } from '../../../contract/images/formats.ts';
 
 /** What a product's photos may be. */
 const EXTENSIONS: string[] = [IMAGE_FORMATS.png, IMAGE_FORMATS.jpeg, IMAGE_FORMATS.webp].flatMap(

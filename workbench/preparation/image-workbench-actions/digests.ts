@@ -1,7 +1,7 @@
-import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { ImageDraft } from '../../../contract/images/plans.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
 import { asList, isRecord } from '../../../contract/payload.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { only } from '../../../images/plans/fields.ts';
 import { identityKeys } from '../../../images/plans/sop-image-plan-library/index.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';

@@ -1,6 +1,6 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { AnswerTo } from '../../../contract/commands/on-products.ts';
-import { EDITABLE_JOB_STATES } from '../../../contract/listing-jobs.ts';
+import { EDITABLE_JOB_STATES } from '../../../contract/products/listing-jobs.ts';
 import { type DraftRequest, isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
 import { countFollowing, planImages, reopenImages } from '../planned-images.ts';
 import { change, look, type Services, type Step, type Work } from '../work.ts';

@@ -1,15 +1,15 @@
 import type { ContentOf } from '../../../contract/commands/on-products.ts';
-import type { RuleHit } from '../../../contract/forbidden-words.ts';
-import { type ImageProfile, isSameChannel } from '../../../contract/image-profiles.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import { type ImageProfile, isSameChannel } from '../../../contract/images/channels.ts';
+import type { ImageSlot } from '../../../contract/images/suite.ts';
 import { asList } from '../../../contract/payload.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { RuleHit } from '../../../contract/products/forbidden-words.ts';
 import {
   type ExecutionPolicy,
   keepsImages,
   type OrderedImageType,
   type ProductPlanRecord,
-} from '../../../contract/product-plan.ts';
+} from '../../../contract/products/plan.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { adoptedTexts, currentPlan, isAdopted } from '../../../images/plans/planned-product.ts';
 import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
 import { capabilityFor } from '../../../images/providers/sop-image-capabilities.ts';

@@ -1,5 +1,5 @@
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { ImageDraft, NamedImagePlan } from '../../../contract/image-plans.ts';
+import type { ImageDraft, NamedImagePlan } from '../../../contract/images/plans.ts';
 import { asText } from '../../../contract/payload.ts';
 import { lookupOperation, saveAs, switchTo } from '../../../images/plans/sop-image-plan-library/index.ts';
 import { isFinished, withEdits } from '../../../images/plans/sop-image-workbench/index.ts';

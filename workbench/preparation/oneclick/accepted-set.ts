@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { DRAFT_IMAGES } from '../../../contract/drafts.ts';
-import { acceptedImages } from '../../../contract/oneclick-adoption.ts';
+import { acceptedImages } from '../../../contract/images/oneclick-adoption.ts';
+import { DRAFT_IMAGES } from '../../../contract/listings/drafts.ts';
 import { inputDigest } from '../../../images/oneclick/input.ts';
 import { currentDigest } from '../../../platform/digest.ts';
 import type { ProductDraft, ProductJob } from '../record.ts';

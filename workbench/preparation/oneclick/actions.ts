@@ -1,13 +1,13 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { AnswerTo, ProductAction } from '../../../contract/commands/on-products.ts';
-import type { ProductView } from '../../../contract/listing-jobs.ts';
 import type {
   MissingInput,
   OneclickBudget,
   OneclickImage,
   OneclickSet,
   OneclickSlot,
-} from '../../../contract/oneclick-set.ts';
+} from '../../../contract/images/oneclick-set.ts';
+import type { ProductView } from '../../../contract/products/listing-jobs.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import type { SetIdentity, SetView, SetWish } from '../../../images/oneclick/index.ts';
 import { inputDigest, type OneclickInput } from '../../../images/oneclick/input.ts';

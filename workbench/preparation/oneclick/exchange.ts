@@ -1,5 +1,8 @@
-import type { DraftAsset } from '../../../contract/drafts.ts';
-import type { ListedOneclickImage, PendingOneclickImages } from '../../../contract/oneclick-adoption.ts';
+import type {
+  ListedOneclickImage,
+  PendingOneclickImages,
+} from '../../../contract/images/oneclick-adoption.ts';
+import type { DraftAsset } from '../../../contract/listings/drafts.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { outcome } from '../digests.ts';
 import { addImages, assetOf, bringBack, classify, orderMainImages } from '../images-in-draft.ts';

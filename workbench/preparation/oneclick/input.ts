@@ -1,6 +1,6 @@
 import type { InputProduct } from '../../../images/oneclick/input.ts';
+import { anchorRoles, freezeSources } from '../../../skus/photos/sop-source-images.ts';
 import { copyInfo } from '../../plan/sop-product-plan/index.ts';
-import { anchorRoles, freezeSources } from '../../sources/sop-source-images.ts';
 import { attachmentPath, jobFolder } from '../files/index.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
 

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ListedOneclickImage } from '../../../contract/oneclick-adoption.ts';
+import type { ListedOneclickImage } from '../../../contract/images/oneclick-adoption.ts';
 import type { SelectedImage } from '../../../images/oneclick/index.ts';
 import { bytesDigest, currentDigest, readUnchanged } from '../../../platform/digest.ts';
 import { isBelow, replaceFile } from '../../../platform/files.ts';

@@ -1,4 +1,4 @@
-import type { MissingInput } from '../../../contract/oneclick-set.ts';
+import type { MissingInput } from '../../../contract/images/oneclick-set.ts';
 import { hasUsableUsageFact } from '../../../images/oneclick/usage-facts.ts';
 import type { OneclickProduct } from './input.ts';
 

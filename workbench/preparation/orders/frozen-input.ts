@@ -1,6 +1,7 @@
-import type { Attachment } from '../../../contract/attachments.ts';
-import { COPY_SKILLS } from '../../../contract/copy-skills.ts';
-import type { DraftForm } from '../../../contract/drafts.ts';
+import type { SourceImage } from '../../../contract/images/source-images.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
+import { COPY_SKILLS } from '../../../contract/products/copy-skills.ts';
 import type {
   OrderedPlan,
   OrderedProduct,
@@ -8,15 +9,14 @@ import type {
   ProductionModule,
   ProductionRequest,
   ProductionRequirements,
-} from '../../../contract/orders.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
-import type { SourceImage } from '../../../contract/source-images.ts';
+} from '../../../contract/products/orders.ts';
+import type { ProductPlan } from '../../../contract/products/plan.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { VERSION } from '../../../images/design/sop-image-prompt-orchestrator/index.ts';
 import { createRegistry, storeIds } from '../../../images/local/sop-store-style.ts';
 import { requirement } from '../../../images/plans/sop-image-lineage.ts';
 import { orderableImages } from '../../../images/plans/sop-image-workbench/index.ts';
-import { imageSnapshots } from '../../sources/sop-source-images.ts';
+import { imageSnapshots } from '../../../skus/photos/sop-source-images.ts';
 import { attachmentPath, jobFolder } from '../files/index.ts';
 import { photosForImages } from '../files/product-photos.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';

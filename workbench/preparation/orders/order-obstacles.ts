@@ -1,13 +1,13 @@
-import { categoryNames, skuLabel } from '../../../contract/drafts.ts';
-import { isWaiting } from '../../../contract/image-suite.ts';
-import type { ProductionInput, ProductionModule } from '../../../contract/orders.ts';
+import { isWaiting } from '../../../contract/images/suite.ts';
+import { categoryNames, skuLabel } from '../../../contract/listings/drafts.ts';
 import { isFilled } from '../../../contract/payload.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
+import type { ProductionInput, ProductionModule } from '../../../contract/products/orders.ts';
+import type { ProductPlan } from '../../../contract/products/plan.ts';
 import { orderableImages, waitingReason } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { project } from '../../../skus/tables/sop-source-skus/index.ts';
 import { assertCurrent, IMAGES_RENEWED } from '../../plan/p6-product-plan-dependencies.ts';
 import { refusalOf } from '../../plan/sop-product-plan/index.ts';
-import { project } from '../../sources/sop-source-skus/index.ts';
 import { readAttachedPhoto, usedPhotos } from '../files/product-photos.ts';
 import { openImages, plannedProduct } from '../planned-images.ts';
 import { currentMatrix, SOURCE_CHANGED } from '../readiness.ts';

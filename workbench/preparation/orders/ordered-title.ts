@@ -1,6 +1,6 @@
 import type { AnswerTo } from '../../../contract/commands/on-products.ts';
-import type { TitleOrder } from '../../../contract/drafts.ts';
-import type { ProductionRequest } from '../../../contract/orders.ts';
+import type { TitleOrder } from '../../../contract/listings/drafts.ts';
+import type { ProductionRequest } from '../../../contract/products/orders.ts';
 import { copyRecord } from '../../../platform/copy-record.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import type { Sent } from '../../../contract/commands/on-products.ts';
+import { isFilled } from '../../../contract/payload.ts';
 import {
   channelProducer,
   isChannelProducer,
   PRODUCTION_MODULES,
   type ProductionRequest,
   type ProgressStatus,
-} from '../../../contract/orders.ts';
-import { isFilled } from '../../../contract/payload.ts';
-import type { PreparationStatus } from '../../../contract/preparation.ts';
+} from '../../../contract/products/orders.ts';
+import type { PreparationStatus } from '../../../contract/products/preparation.ts';
 import { leftOutImages } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isConfirmed } from '../../sources/confirmed-product.ts';
+import { isConfirmed } from '../../../skus/rounds/confirmed-product.ts';
 import { effectiveDigest, holds, moduleInputDigest } from '../digests.ts';
 import { presentRequest, requestFolder } from '../files/index.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';

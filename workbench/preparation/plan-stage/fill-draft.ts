@@ -1,8 +1,8 @@
-import { codedSkus } from '../../../contract/product-codes.ts';
-import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../contract/products/plan.ts';
+import { codedSkus } from '../../../contract/skus/codes.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { create } from '../../sources/sop-sku-copy/index.ts';
+import { create } from '../../../skus/texts/sop-sku-copy/index.ts';
 import { saveForm } from '../changes.ts';
 import { optionSignature, qualificationSignature, same } from '../digests.ts';
 import { normalizedDraft, type Preparation, type ProductDraft } from '../record.ts';

@@ -1,7 +1,7 @@
-import type { ExecutionReadyPlan, ReadinessResult } from '../../../contract/plan-readiness.ts';
-import type { ImageLayers, PreparationRecord } from '../../../contract/preparation.ts';
-import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
-import type { SourceImage } from '../../../contract/source-images.ts';
+import type { SourceImage } from '../../../contract/images/source-images.ts';
+import type { ProductPlanRecord } from '../../../contract/products/plan.ts';
+import type { ExecutionReadyPlan, ReadinessResult } from '../../../contract/products/plan-readiness.ts';
+import type { ImageLayers, PreparationRecord } from '../../../contract/products/preparation.ts';
 import { currentPlan, isAdopted, type PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { usablePhotos } from '../../../images/plans/sop-image-workbench/index.ts';
 import {

@@ -1,4 +1,4 @@
-import { REFERENCE_STRATEGIES } from '../../../contract/product-plan.ts';
+import { REFERENCE_STRATEGIES } from '../../../contract/products/plan.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { viewProduct } from '../product-view.ts';
 import type { ActionStep } from '../work.ts';

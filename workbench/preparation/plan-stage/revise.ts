@@ -1,6 +1,6 @@
-import type { ProductView } from '../../../contract/listing-jobs.ts';
-import type { PlanProvenance } from '../../../contract/plan-readiness.ts';
-import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { ProductView } from '../../../contract/products/listing-jobs.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../contract/products/plan.ts';
+import type { PlanProvenance } from '../../../contract/products/plan-readiness.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';

@@ -5,8 +5,8 @@ import {
   type BenchmarkReference,
   type ReadyBenchmark,
   TEN,
-} from '../../../contract/product-basics.ts';
-import type { ProductReference } from '../../../contract/product-reference.ts';
+} from '../../../contract/products/basics.ts';
+import type { ProductReference } from '../../../contract/products/reference.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 

@@ -1,6 +1,6 @@
-import type { ProductView } from '../../../contract/listing-jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
-import type { CategoryCandidate, ProductClassification } from '../../../contract/product-basics.ts';
+import type { CategoryCandidate, ProductClassification } from '../../../contract/products/basics.ts';
+import type { ProductView } from '../../../contract/products/listing-jobs.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { forgetAnswer, paidAnswer } from '../paid-text-answers.ts';

@@ -1,3 +1,4 @@
+import type { AnswerTo, Sent } from '../../../contract/commands/on-products.ts';
 import type {
   AttributeDefinition,
   AttributeFillRequest,
@@ -5,11 +6,10 @@ import type {
   AttributeSchema,
   AttributeSuggestion,
   PlatformRules,
-} from '../../../contract/category-rules.ts';
-import type { AnswerTo, Sent } from '../../../contract/commands/on-products.ts';
-import { categoryNames, type DraftAttribute } from '../../../contract/drafts.ts';
+} from '../../../contract/listings/category-rules.ts';
+import { categoryNames, type DraftAttribute } from '../../../contract/listings/drafts.ts';
 import { isRecord, isTooDeep } from '../../../contract/payload.ts';
-import type { FrozenCategoryRules } from '../../../contract/preparation.ts';
+import type { FrozenCategoryRules } from '../../../contract/products/preparation.ts';
 import { trimmed } from '../../../contract/readiness/draft-parts.ts';
 import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';

@@ -1,6 +1,6 @@
-import type { PlatformRules } from '../../../contract/category-rules.ts';
-import { categoryNames } from '../../../contract/drafts.ts';
-import type { FrozenCategoryRules } from '../../../contract/preparation.ts';
+import type { PlatformRules } from '../../../contract/listings/category-rules.ts';
+import { categoryNames } from '../../../contract/listings/drafts.ts';
+import type { FrozenCategoryRules } from '../../../contract/products/preparation.ts';
 import { same } from '../digests.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 

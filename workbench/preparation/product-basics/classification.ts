@@ -1,12 +1,12 @@
-import type { Attachment } from '../../../contract/attachments.ts';
-import type { DraftForm } from '../../../contract/drafts.ts';
-import type { ListingJob } from '../../../contract/listing-jobs.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
 import type {
   CategoryCandidate,
   ClassificationContext,
   ProductClassification,
-} from '../../../contract/product-basics.ts';
+} from '../../../contract/products/basics.ts';
+import type { ListingJob } from '../../../contract/products/listing-jobs.ts';
 import { canonicalDigest, writtenDigest } from '../../../platform/digest.ts';
 
 const MOST_CANDIDATES = 10;

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ProductReference } from '../../../contract/product-reference.ts';
+import type { StoreObservation } from '../../../contract/listings/store-observation.ts';
+import type { ProductReference } from '../../../contract/products/reference.ts';
 import { MARKETPLACE } from '../../../contract/service-addresses.ts';
-import type { StoreObservation } from '../../../contract/store-observation.ts';
 import {
   context,
   normalizeClassification,

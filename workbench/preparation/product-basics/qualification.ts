@@ -1,11 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
-import { asText, isFilled, isRecord } from '../../../contract/payload.ts';
-import type { PlatformQualification } from '../../../contract/preparation.ts';
 import {
   isNewProductPage,
   type QualificationControl,
   type StoreObservation,
-} from '../../../contract/store-observation.ts';
+} from '../../../contract/listings/store-observation.ts';
+import { asText, isFilled, isRecord } from '../../../contract/payload.ts';
+import type { PlatformQualification } from '../../../contract/products/preparation.ts';
 
 /** The places for certificates on a store's page for new products. */
 const CONTROLS = ['goods.qualification_images', 'service.qualification_id_list'];

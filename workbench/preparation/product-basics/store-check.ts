@@ -1,8 +1,11 @@
 import type { Sent } from '../../../contract/commands/on-products.ts';
-import { categoryNames } from '../../../contract/drafts.ts';
-import type { ProductView } from '../../../contract/listing-jobs.ts';
-import type { OptionsCheck } from '../../../contract/preparation.ts';
-import type { StoreObservation, StoreObservationRequest } from '../../../contract/store-observation.ts';
+import { categoryNames } from '../../../contract/listings/drafts.ts';
+import type {
+  StoreObservation,
+  StoreObservationRequest,
+} from '../../../contract/listings/store-observation.ts';
+import type { ProductView } from '../../../contract/products/listing-jobs.ts';
+import type { OptionsCheck } from '../../../contract/products/preparation.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { changed } from '../changes.ts';

@@ -1,4 +1,4 @@
-import type { ProductOptions } from '../../../contract/preparation.ts';
+import type { ProductOptions } from '../../../contract/products/preparation.ts';
 import { optionSignature } from '../digests.ts';
 import type { ProductDraft } from '../record.ts';
 

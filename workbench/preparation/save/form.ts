@@ -1,8 +1,8 @@
-import { type DraftForm, type DraftSku, MOST_SKUS, USUAL_STOCK } from '../../../contract/drafts.ts';
+import { type DraftForm, type DraftSku, MOST_SKUS, USUAL_STOCK } from '../../../contract/listings/drafts.ts';
+import { unusableField } from '../../../contract/listings/usable-form.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import { unusableField } from '../../../contract/usable-form.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isGiven } from '../../sources/source-rows.ts';
+import { isGiven } from '../../../skus/tables/source-rows.ts';
 import { normalizedDraft, type ProductDraft } from '../record.ts';
 
 /** The form of a client. Refuses values that the program can't use. */

@@ -1,4 +1,4 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { syncCopySkills } from '../adopted-copy.ts';

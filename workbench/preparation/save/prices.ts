@@ -1,6 +1,6 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
-import type { DecidedPricing, PricingRule } from '../../../contract/sku-matrix.ts';
-import { project } from '../../sources/sop-source-skus/index.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
+import type { DecidedPricing, PricingRule } from '../../../contract/skus/matrix.ts';
+import { project } from '../../../skus/tables/sop-source-skus/index.ts';
 import { currentMatrix } from '../readiness.ts';
 import type { ProductDraft } from '../record.ts';
 import { withPricedSkus } from '../skus/store-prices.ts';

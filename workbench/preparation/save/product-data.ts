@@ -1,5 +1,5 @@
 import { isRecord, isTooDeep } from '../../../contract/payload.ts';
-import type { ImageIntake } from '../../../contract/photo-recognition.ts';
+import type { ImageIntake } from '../../../contract/products/photo-recognition.ts';
 import {
   DIRECTION_FIELDS,
   type ProductData,
@@ -8,8 +8,8 @@ import {
   type Qualification,
   type RemovedSku,
   type Workflow,
-} from '../../../contract/preparation.ts';
-import type { PricingRule } from '../../../contract/sku-matrix.ts';
+} from '../../../contract/products/preparation.ts';
+import type { PricingRule } from '../../../contract/skus/matrix.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { requireFewFacts } from '../facts.ts';
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { DRAFT_IMAGES, type DraftForm, type DraftSku } from '../../../contract/drafts.ts';
+import { DRAFT_IMAGES, type DraftForm, type DraftSku } from '../../../contract/listings/drafts.ts';
 import { trimmed } from '../../../contract/readiness/draft-parts.ts';
 import { insideFolder } from '../../../platform/files.ts';
 import { nativeImage } from '../../../platform/images.ts';

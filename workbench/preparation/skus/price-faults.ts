@@ -1,6 +1,6 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { skuTitle } from '../../../contract/readiness/skus.ts';
-import { OTHER_TEXTS, UNBOUND } from '../../sources/sop-source-skus/index.ts';
+import { OTHER_TEXTS, UNBOUND } from '../../../skus/tables/sop-source-skus/index.ts';
 import { same } from '../digests.ts';
 
 /** Why SKUs have no valid price from their source. Each fault names its SKU. */

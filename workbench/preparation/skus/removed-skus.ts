@@ -1,9 +1,9 @@
-import { type DraftSku, emptySku } from '../../../contract/drafts.ts';
-import type { DeletedSku, ProductFact, RemovedSku } from '../../../contract/preparation.ts';
-import { usableForm } from '../../../contract/usable-form.ts';
+import { type DraftSku, emptySku } from '../../../contract/listings/drafts.ts';
+import { usableForm } from '../../../contract/listings/usable-form.ts';
+import type { DeletedSku, ProductFact, RemovedSku } from '../../../contract/products/preparation.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { skuFactField } from '../../sources/sku-fact-ids.ts';
-import { isGiven, type SkuOfSource } from '../../sources/source-rows.ts';
+import { skuFactField } from '../../../skus/rounds/sku-fact-ids.ts';
+import { isGiven, type SkuOfSource } from '../../../skus/tables/source-rows.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import type { Work } from '../work.ts';
 

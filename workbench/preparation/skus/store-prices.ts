@@ -1,4 +1,4 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import type { ProductDraft } from '../record.ts';
 import type { Work } from '../work.ts';
 

@@ -1,4 +1,4 @@
-import type { Attachment } from '../../../contract/attachments.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -4,12 +4,12 @@ import type {
   RecognizedPhoto,
   RecognizedSkus,
   SkuTextOrder,
-} from '../../../contract/photo-recognition.ts';
+} from '../../../contract/products/photo-recognition.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { waitAtMost } from '../../../platform/wait.ts';
-import { isPhotoRole } from '../../sources/photo-role-ranks.ts';
+import { isPhotoRole } from '../../../skus/photos/photo-role-ranks.ts';
 import { openAnswers } from './known-answers.ts';
 import type { CheckedRequest } from './request.ts';
 import type { Answered } from './seen-photos.ts';

@@ -1,5 +1,9 @@
 import { asList, isRecord } from '../../../contract/payload.ts';
-import type { IntakeBilling, ModelCosts, ReportedCosts } from '../../../contract/photo-recognition.ts';
+import type {
+  IntakeBilling,
+  ModelCosts,
+  ReportedCosts,
+} from '../../../contract/products/photo-recognition.ts';
 import type { Answered, SeenPhoto } from './seen-photos.ts';
 
 /** What the recognition has cost, as far as the model has told it. */

@@ -13,7 +13,7 @@ import type {
   RecognizedPhoto,
   RecognizedSkus,
   SkuTextOrder,
-} from '../../../contract/photo-recognition.ts';
+} from '../../../contract/products/photo-recognition.ts';
 import { testPhoto } from '../files/test-photos.ts';
 import { ANSWER_LIMIT_MS } from './ask-model.ts';
 import { create, verifyEntryReceipt } from './index.ts';

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
-import type { IntakeReceipt } from '../../../contract/photo-recognition.ts';
+import type { IntakeReceipt } from '../../../contract/products/photo-recognition.ts';
 import { handedPhotoPath } from '../files/entry-photos.ts';
 import { openModel, type Surroundings } from './ask-model.ts';
 import { issueReceipt } from './issued-receipts.ts';

@@ -1,9 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Attachment } from '../../../contract/attachments.ts';
-import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ConfirmedIntake, IntakeReceipt, ReceiptPhoto } from '../../../contract/photo-recognition.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
+import type {
+  ConfirmedIntake,
+  IntakeReceipt,
+  ReceiptPhoto,
+} from '../../../contract/products/photo-recognition.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { mapToJob } from './into-product.ts';
 
 function photo(ref_key: string, fields: Partial<ReceiptPhoto> = {}): ReceiptPhoto {

@@ -1,7 +1,7 @@
-import type { Attachment } from '../../../contract/attachments.ts';
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { DraftForm } from '../../../contract/drafts.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
+import type { Attachment } from '../../../contract/products/attachments.ts';
 import type {
   ConfirmedIntake,
   Finding,
@@ -9,8 +9,8 @@ import type {
   IntakeCandidate,
   IntakeImage,
   IntakeReceipt,
-} from '../../../contract/photo-recognition.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
+} from '../../../contract/products/photo-recognition.ts';
+import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { type Claim, claimOf, isAbout, mergeImageRole } from './photo-uses.ts';
 import { idByOrder, skuIdsByName } from './sku-names.ts';
 

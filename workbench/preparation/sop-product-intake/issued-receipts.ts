@@ -1,4 +1,4 @@
-import type { IntakeReceipt } from '../../../contract/photo-recognition.ts';
+import type { IntakeReceipt } from '../../../contract/products/photo-recognition.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 /** All receipts since the program started, by the digest of their request. */

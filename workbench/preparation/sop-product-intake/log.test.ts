@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { RecognizedSkus, SkuTextOrder } from '../../../contract/photo-recognition.ts';
+import type { RecognizedSkus, SkuTextOrder } from '../../../contract/products/photo-recognition.ts';
 import { logged } from './log.ts';
 
 const ORDER: SkuTextOrder = { mode: 'text', text: '6只装', skus: [], images: [] };

@@ -6,7 +6,7 @@ import type {
   RecognizedPhoto,
   RecognizedSkus,
   SkuTextOrder,
-} from '../../../contract/photo-recognition.ts';
+} from '../../../contract/products/photo-recognition.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { logWriter } from '../../../platform/log-file.ts';
 

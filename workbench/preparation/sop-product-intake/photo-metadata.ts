@@ -1,6 +1,6 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
-import { isQuantity, type PhotoMetadata } from '../../../contract/photo-recognition.ts';
+import { isQuantity, type PhotoMetadata } from '../../../contract/products/photo-recognition.ts';
 
 const SIZE_WORDS = /深浅|深度|长宽|宽度|高度|大小|尺寸|比例|相近|增大|变小/;
 

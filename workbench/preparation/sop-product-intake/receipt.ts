@@ -1,4 +1,4 @@
-import type { Finding, IntakeReceipt } from '../../../contract/photo-recognition.ts';
+import type { Finding, IntakeReceipt } from '../../../contract/products/photo-recognition.ts';
 import { billingOf } from './billing.ts';
 import type { CheckedRequest } from './request.ts';
 import type { Answered, SeenPhoto } from './seen-photos.ts';

@@ -1,5 +1,3 @@
-import type { PhotoRole } from '../../../contract/attachments.ts';
-import { type ImageFormat, imageFormat } from '../../../contract/image-formats.ts';
 import {
   LARGEST_IMAGE,
   LARGEST_IMAGE_MB,
@@ -8,18 +6,20 @@ import {
   LONGEST_UNIT,
   MOST_PHOTOS,
 } from '../../../contract/image-limits.ts';
+import { type ImageFormat, imageFormat } from '../../../contract/images/formats.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
+import type { PhotoRole } from '../../../contract/products/attachments.ts';
 import {
   type IntakePhoto,
   type IntakeRequest,
   type IntakeSku,
   isQuantity,
-} from '../../../contract/photo-recognition.ts';
+} from '../../../contract/products/photo-recognition.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
 import { ImageError, nativeImage } from '../../../platform/images.ts';
 import { photoForModels } from '../../../platform/photo.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isPhotoRole } from '../../sources/photo-role-ranks.ts';
+import { isPhotoRole } from '../../../skus/photos/photo-role-ranks.ts';
 import { photoExtension, uploadedBytes } from '../files/uploaded-photos.ts';
 
 /** An `IntakeRequest` as it has come in. Nothing of it is certain. */

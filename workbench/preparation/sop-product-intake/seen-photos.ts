@@ -1,13 +1,13 @@
-import type { PhotoRole } from '../../../contract/attachments.ts';
 import { asList, asText } from '../../../contract/payload.ts';
+import type { PhotoRole } from '../../../contract/products/attachments.ts';
 import type {
   IntakeSku,
   PhotoMetadata,
   ReceiptPhoto,
   RecognizedPhoto,
   RecognizedSkus,
-} from '../../../contract/photo-recognition.ts';
-import { isPhotoRole } from '../../sources/photo-role-ranks.ts';
+} from '../../../contract/products/photo-recognition.ts';
+import { isPhotoRole } from '../../../skus/photos/photo-role-ranks.ts';
 import { costsOf } from './billing.ts';
 import { cleanMetadata } from './photo-metadata.ts';
 import type { CheckedPhoto } from './request.ts';

@@ -5,8 +5,8 @@ import type {
   ReceiptSku,
   RecognizedSkus,
   SourcedValue,
-} from '../../../contract/photo-recognition.ts';
-import { isGiven } from '../../sources/source-rows.ts';
+} from '../../../contract/products/photo-recognition.ts';
+import { isGiven } from '../../../skus/tables/source-rows.ts';
 import { emptyMetadata } from './photo-metadata.ts';
 import type { SeenPhoto } from './seen-photos.ts';
 

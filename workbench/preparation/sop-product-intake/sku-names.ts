@@ -1,4 +1,4 @@
-import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
 import { asText } from '../../../contract/payload.ts';
 import { isRefKey } from './request.ts';
 

@@ -1,8 +1,8 @@
 import { Radio } from 'antd';
 import { useState } from 'react';
-import type { LabelRect } from '../../../../contract/image-decisions.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
-import { KIND_NAMES } from '../../../../contract/image-suite.ts';
+import type { LabelRect } from '../../../../contract/images/decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
+import { KIND_NAMES } from '../../../../contract/images/suite.ts';
 import { type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { Card } from '../../../kit/page/index.ts';

@@ -8,9 +8,9 @@ import {
   paidRequests,
   timesMade,
   timesPaid,
-} from '../../../../contract/image-costs.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
-import { onlyParts, partsOf, partsText, withParts } from '../../../../contract/painted-parts.ts';
+} from '../../../../contract/images/costs.ts';
+import { onlyParts, partsOf, partsText, withParts } from '../../../../contract/images/painted-parts.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { ActionButton, type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';

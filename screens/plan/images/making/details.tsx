@@ -1,10 +1,10 @@
 import { Table } from 'antd';
-import { isDrawnHere, isPaidFor, timesPaid } from '../../../../contract/image-costs.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
-import type { RightsStatus } from '../../../../contract/image-rights.ts';
+import { isDrawnHere, isPaidFor, timesPaid } from '../../../../contract/images/costs.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
+import type { RightsStatus } from '../../../../contract/images/rights.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
-import { profileDisplayName } from '../../../kit/image-profiles.ts';
+import { profileDisplayName } from '../../../kit/image-channels.ts';
 import { useSimulation } from '../../../kit/payer.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import { StatusTag } from '../../../kit/tones.tsx';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
 import { type Bucket, deriveImagePlanView } from './image-plan-view.ts';
 
 type Slot = Partial<ConnectorSlotView>;

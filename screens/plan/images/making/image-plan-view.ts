@@ -5,7 +5,7 @@ import type {
   ImagePlanState,
   ImageSlotState,
   PlanIssue,
-} from '../../../../contract/image-production.ts';
+} from '../../../../contract/images/production.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import type { Tone } from '../../../kit/tones.tsx';
 

@@ -1,9 +1,9 @@
 import { useState } from 'react';
-import type { ImageDraft } from '../../../../contract/image-plans.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
-import { isWaiting } from '../../../../contract/image-suite.ts';
-import { withParts } from '../../../../contract/painted-parts.ts';
-import { isMainPhoto } from '../../../../contract/product-photos.ts';
+import { withParts } from '../../../../contract/images/painted-parts.ts';
+import type { ImageDraft } from '../../../../contract/images/plans.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
+import { isWaiting } from '../../../../contract/images/suite.ts';
+import { isMainPhoto } from '../../../../contract/products/photos.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { writePageState } from '../../../kit/page-state.ts';
 import { StatusTag } from '../../../kit/tones.tsx';

@@ -1,10 +1,10 @@
 import { LoadingOutlined, PictureOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { useState } from 'react';
-import { isDrawnHere, isLost, NOTHING_PAID } from '../../../../contract/image-costs.ts';
-import { LONGEST_REASON } from '../../../../contract/image-decisions.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
-import { linesOf } from '../../../../contract/image-texts.ts';
+import { isDrawnHere, isLost, NOTHING_PAID } from '../../../../contract/images/costs.ts';
+import { LONGEST_REASON } from '../../../../contract/images/decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
+import { linesOf } from '../../../../contract/images/texts.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton, type ActionButtonProps } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';

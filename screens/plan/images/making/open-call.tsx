@@ -1,7 +1,7 @@
 import { Alert } from 'antd';
-import { NOTHING_PAID } from '../../../../contract/image-costs.ts';
-import type { Settlement, Unsettled } from '../../../../contract/image-decisions.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
+import { NOTHING_PAID } from '../../../../contract/images/costs.ts';
+import type { Settlement, Unsettled } from '../../../../contract/images/decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import { useSimulation } from '../../../kit/payer.ts';

@@ -1,10 +1,10 @@
-import { isDrawnHere, isPaidFor, retriesLeft } from '../../../../contract/image-costs.ts';
+import { isDrawnHere, isPaidFor, retriesLeft } from '../../../../contract/images/costs.ts';
+import { partsOf, withParts } from '../../../../contract/images/painted-parts.ts';
 import {
   ABOUT_IMAGE,
   type ConnectorPlanView,
   type ConnectorSlotView,
-} from '../../../../contract/image-production.ts';
-import { partsOf, withParts } from '../../../../contract/painted-parts.ts';
+} from '../../../../contract/images/production.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';
 import { frameTexts } from '../frame-texts.ts';
 import type { WallFrame } from '../wall.tsx';

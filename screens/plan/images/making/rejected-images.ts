@@ -1,7 +1,7 @@
-import { isPaidFor, retriesLeft } from '../../../../contract/image-costs.ts';
-import type { RejectedSlot } from '../../../../contract/image-decisions.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
-import { partsOf, withParts } from '../../../../contract/painted-parts.ts';
+import { isPaidFor, retriesLeft } from '../../../../contract/images/costs.ts';
+import type { RejectedSlot } from '../../../../contract/images/decisions.ts';
+import { partsOf, withParts } from '../../../../contract/images/painted-parts.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
 import type { OpenProduct, UnsavedInput } from '../../open-product/index.ts';
 
 /** The finished images that the next run makes again. A reason is about the picture that the seller has seen. */

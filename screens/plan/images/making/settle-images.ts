@@ -1,6 +1,6 @@
-import type { AcceptanceTexts, Settlement } from '../../../../contract/image-decisions.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
-import { withParts } from '../../../../contract/painted-parts.ts';
+import type { AcceptanceTexts, Settlement } from '../../../../contract/images/decisions.ts';
+import { withParts } from '../../../../contract/images/painted-parts.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { NO_LIMIT, STEP_LIMIT } from '../../../kit/time-limit.ts';
 import type { OpenProduct } from '../../open-product/index.ts';

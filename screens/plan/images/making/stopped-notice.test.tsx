@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
+import type { ConnectorPlanView } from '../../../../contract/images/production.ts';
 import { FETCHED_LATER } from '../../../../contract/phrases.ts';
 import { deriveImagePlanView } from './image-plan-view.ts';
 import { StoppedNotice } from './stopped-notice.tsx';

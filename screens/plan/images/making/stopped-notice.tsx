@@ -1,11 +1,11 @@
 import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
-import { isDrawnHere, isLost } from '../../../../contract/image-costs.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
-import { imageNumbers } from '../../../../contract/image-suite.ts';
-import { withParts } from '../../../../contract/painted-parts.ts';
+import { isDrawnHere, isLost } from '../../../../contract/images/costs.ts';
+import { withParts } from '../../../../contract/images/painted-parts.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
+import { imageNumbers } from '../../../../contract/images/suite.ts';
 import { FETCHED_LATER } from '../../../../contract/phrases.ts';
-import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
+import { ImageChannelDialog } from '../../../image-channels/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';

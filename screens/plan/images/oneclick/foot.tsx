@@ -1,7 +1,7 @@
 import { CheckOutlined, PictureOutlined } from '@ant-design/icons';
-import { NOTHING_PAID } from '../../../../contract/image-costs.ts';
-import { acceptedImages } from '../../../../contract/oneclick-adoption.ts';
-import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
+import { NOTHING_PAID } from '../../../../contract/images/costs.ts';
+import { acceptedImages } from '../../../../contract/images/oneclick-adoption.ts';
+import type { OneclickSet } from '../../../../contract/images/oneclick-set.ts';
 import { ActionButton, type ActionButtonProps } from '../../../kit/actions/index.ts';
 import { useSimulation } from '../../../kit/payer.ts';
 import type { PlannedJob } from '../../open-product/index.ts';

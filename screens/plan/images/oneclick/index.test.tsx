@@ -2,7 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { type OneclickSet, type OneclickSlot, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
+import {
+  type OneclickSet,
+  type OneclickSlot,
+  RAISE_LIMIT,
+} from '../../../../contract/images/oneclick-set.ts';
 import { typeInto } from '../../../kit/test-typing.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import type { Editor } from '../../plan-editor/editor.ts';

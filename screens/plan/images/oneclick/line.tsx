@@ -1,7 +1,7 @@
 import { Fragment, type ReactNode } from 'react';
-import { NOTHING_PAID } from '../../../../contract/image-costs.ts';
-import { acceptedImages } from '../../../../contract/oneclick-adoption.ts';
-import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
+import { NOTHING_PAID } from '../../../../contract/images/costs.ts';
+import { acceptedImages } from '../../../../contract/images/oneclick-adoption.ts';
+import type { OneclickSet } from '../../../../contract/images/oneclick-set.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import { payerOf, useSimulation } from '../../../kit/payer.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';

@@ -1,4 +1,4 @@
-import type { MissingInput, OneclickSet } from '../../../../contract/oneclick-set.ts';
+import type { MissingInput, OneclickSet } from '../../../../contract/images/oneclick-set.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { showFirst } from '../../sections/basic/show-missing.ts';
 import { lackOfMoney } from './money.ts';

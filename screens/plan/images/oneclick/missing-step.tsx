@@ -1,7 +1,7 @@
 import { Input } from 'antd';
 import { flushSync } from 'react-dom';
-import type { MissingInput, OneclickSet } from '../../../../contract/oneclick-set.ts';
-import type { ProductFact } from '../../../../contract/preparation.ts';
+import type { MissingInput, OneclickSet } from '../../../../contract/images/oneclick-set.ts';
+import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';

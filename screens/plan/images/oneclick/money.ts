@@ -1,4 +1,4 @@
-import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
+import type { OneclickSet } from '../../../../contract/images/oneclick-set.ts';
 import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
 import { isUnmade } from './standing.ts';
 

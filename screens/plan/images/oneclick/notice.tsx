@@ -1,7 +1,7 @@
 import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
-import { NOTHING_PAID } from '../../../../contract/image-costs.ts';
-import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
+import { NOTHING_PAID } from '../../../../contract/images/costs.ts';
+import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/images/oneclick-set.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { useSimulation } from '../../../kit/payer.ts';
 import { stoppedText } from '../../image-progress.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
-import type { OneclickSet, OneclickSlot } from '../../../../contract/oneclick-set.ts';
-import type { RecognizedIntake } from '../../../../contract/photo-recognition.ts';
+import type { OneclickSet, OneclickSlot } from '../../../../contract/images/oneclick-set.ts';
+import type { RecognizedIntake } from '../../../../contract/products/photo-recognition.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { createOpenSet, type OpenSet } from './open-set.ts';
 

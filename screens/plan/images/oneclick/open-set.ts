@@ -1,5 +1,5 @@
 import type { PageCommand, PayloadOf, ResultOf } from '../../../../contract/commands/index.ts';
-import { isAccepted, type OneclickCopy, type OneclickSet } from '../../../../contract/oneclick-set.ts';
+import { isAccepted, type OneclickCopy, type OneclickSet } from '../../../../contract/images/oneclick-set.ts';
 import { leavesDoubt } from '../../../../contract/phrases.ts';
 import type { Ask } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react';
-import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
+import type { OneclickSet } from '../../../../contract/images/oneclick-set.ts';
 import { ask } from '../../../kit/actions/index.ts';
 import { type Guarded, guardWindow } from '../../../kit/keep-window-open.ts';
 import { readImageChannels } from '../../image-source.ts';

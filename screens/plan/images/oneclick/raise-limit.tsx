@@ -1,4 +1,4 @@
-import { RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
+import { RAISE_LIMIT } from '../../../../contract/images/oneclick-set.ts';
 import { ActionButton, ActionModal } from '../../../kit/actions/index.ts';
 
 /** Says how all sets together may cost more. That is for whoever looks after the program. */

@@ -1,5 +1,5 @@
-import type { OneclickCopy, OneclickSet } from '../../../../contract/oneclick-set.ts';
-import type { RecognizedIntake } from '../../../../contract/photo-recognition.ts';
+import type { OneclickCopy, OneclickSet } from '../../../../contract/images/oneclick-set.ts';
+import type { RecognizedIntake } from '../../../../contract/products/photo-recognition.ts';
 import type { Outcome } from '../../open-product/index.ts';
 
 /** What a click has begun. Until it has ended, no other one begins. */

@@ -1,4 +1,4 @@
-import { isAccepted, type OneclickSet, type OneclickSlot } from '../../../../contract/oneclick-set.ts';
+import { isAccepted, type OneclickSet, type OneclickSlot } from '../../../../contract/images/oneclick-set.ts';
 import type { SetState, TypedCopy } from './set-state.ts';
 
 /** How far the one-click images of a product are. */

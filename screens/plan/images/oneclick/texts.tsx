@@ -1,5 +1,5 @@
 import { Input } from 'antd';
-import type { OneclickSlot } from '../../../../contract/oneclick-set.ts';
+import type { OneclickSlot } from '../../../../contract/images/oneclick-set.ts';
 import type { SetProps } from './open-sets.ts';
 import type { TypedCopy } from './set-state.ts';
 import { textsOn } from './standing.ts';

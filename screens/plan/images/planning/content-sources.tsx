@@ -1,5 +1,5 @@
-import type { ImageDraft } from '../../../../contract/image-plans.ts';
-import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
+import type { ImageDraft } from '../../../../contract/images/plans.ts';
+import { type ImageSlot, KIND_NAMES } from '../../../../contract/images/suite.ts';
 import { lackOf } from './open-points.ts';
 
 /** From what the images are planned, and which question of a buyer each of them answers. */

@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import type { ImageDraft, PlanMaterial } from '../../../../contract/image-plans.ts';
-import { IMAGE_KINDS, type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
-import { acceptedImages, hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
+import { acceptedImages, hasOneclickImages } from '../../../../contract/images/oneclick-adoption.ts';
+import type { ImageDraft, PlanMaterial } from '../../../../contract/images/plans.ts';
+import { IMAGE_KINDS, type ImageSlot, KIND_NAMES } from '../../../../contract/images/suite.ts';
 import { ActionButton, changeAround } from '../../../kit/actions/index.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';
 import { usePageState, writePageState } from '../../../kit/page-state.ts';

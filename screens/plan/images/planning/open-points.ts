@@ -1,8 +1,8 @@
-import { categoryNames } from '../../../../contract/drafts.ts';
-import { areDesigned, plainPurpose } from '../../../../contract/drawn-images.ts';
-import type { ImageDraft } from '../../../../contract/image-plans.ts';
-import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../../contract/image-suite.ts';
-import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
+import { areDesigned, plainPurpose } from '../../../../contract/images/drawn-images.ts';
+import { hasOneclickImages } from '../../../../contract/images/oneclick-adoption.ts';
+import type { ImageDraft } from '../../../../contract/images/plans.ts';
+import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../../contract/images/suite.ts';
+import { categoryNames } from '../../../../contract/listings/drafts.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { hasPlan } from '../../generate-plan.ts';
 import { imageOrder } from '../../image-source.ts';

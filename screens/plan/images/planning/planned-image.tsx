@@ -1,11 +1,11 @@
 import { UploadOutlined } from '@ant-design/icons';
 import { Input, Select } from 'antd';
 import { useId } from 'react';
-import type { ImageDraft } from '../../../../contract/image-plans.ts';
-import type { ImageSlot, ReferenceKind } from '../../../../contract/image-suite.ts';
-import { designedCopy } from '../../../../contract/image-texts.ts';
-import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
-import type { ProductData } from '../../../../contract/preparation.ts';
+import { hasOneclickImages } from '../../../../contract/images/oneclick-adoption.ts';
+import type { ImageDraft } from '../../../../contract/images/plans.ts';
+import type { ImageSlot, ReferenceKind } from '../../../../contract/images/suite.ts';
+import { designedCopy } from '../../../../contract/images/texts.ts';
+import type { ProductData } from '../../../../contract/products/preparation.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';

@@ -1,6 +1,6 @@
 import { Input } from 'antd';
 import { useState } from 'react';
-import type { ImageDraft } from '../../../../contract/image-plans.ts';
+import type { ImageDraft } from '../../../../contract/images/plans.ts';
 import { ActionModal, useFocusAfter } from '../../../kit/actions/index.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';

@@ -1,7 +1,7 @@
 import { Radio, Select } from 'antd';
-import { type ImageDraft, type MaterialSelection, STYLE_ROLES } from '../../../../contract/image-plans.ts';
-import type { DomainReferences } from '../../../../contract/image-suite.ts';
-import { STYLE_DOMAINS, type StyleDomain } from '../../../../contract/source-images.ts';
+import { type ImageDraft, type MaterialSelection, STYLE_ROLES } from '../../../../contract/images/plans.ts';
+import { STYLE_DOMAINS, type StyleDomain } from '../../../../contract/images/source-images.ts';
+import type { DomainReferences } from '../../../../contract/images/suite.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { addPhotoFor, editDraft } from '../edited-draft.ts';
 import { photoLabel, photoOption, type SuiteProps } from './suite-photos.tsx';

@@ -1,7 +1,7 @@
 import { EllipsisOutlined } from '@ant-design/icons';
 import { useState } from 'react';
-import { areAllDrawn, areDesigned } from '../../../../contract/drawn-images.ts';
-import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
+import { areAllDrawn, areDesigned } from '../../../../contract/images/drawn-images.ts';
+import { ImageChannelDialog } from '../../../image-channels/channel-editor/index.ts';
 import { ActionButton, ask, MenuButton, RunButton } from '../../../kit/actions/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { OpenProduct } from '../../open-product/index.ts';

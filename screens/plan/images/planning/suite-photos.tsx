@@ -1,10 +1,10 @@
 import { DownOutlined, PlusOutlined, UploadOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
 import { type ReactNode, useState } from 'react';
-import type { PhotoRole } from '../../../../contract/attachments.ts';
-import { skuLabel } from '../../../../contract/drafts.ts';
-import type { ImageDraft, PlanMaterial } from '../../../../contract/image-plans.ts';
-import { showsProduct } from '../../../../contract/product-photos.ts';
+import type { ImageDraft, PlanMaterial } from '../../../../contract/images/plans.ts';
+import { skuLabel } from '../../../../contract/listings/drafts.ts';
+import type { PhotoRole } from '../../../../contract/products/attachments.ts';
+import { showsProduct } from '../../../../contract/products/photos.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { LoadingState } from '../../../kit/page/index.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';

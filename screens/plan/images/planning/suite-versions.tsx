@@ -1,6 +1,6 @@
 import { Segmented, Select } from 'antd';
 import { useState } from 'react';
-import type { ListedImagePlan } from '../../../../contract/image-plans.ts';
+import type { ListedImagePlan } from '../../../../contract/images/plans.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { editedDraft, SUITE_PLACE, saveDraft } from '../edited-draft.ts';

@@ -1,6 +1,6 @@
 import { message } from 'antd';
 import { leavesDoubt } from '../../../../contract/phrases.ts';
-import type { PlanStart, TemplatePreview } from '../../../../contract/product-entry.ts';
+import type { PlanStart, TemplatePreview } from '../../../../contract/products/entry.ts';
 import type { Ask } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { userErrorText } from '../../../kit/error-text.ts';

@@ -1,6 +1,6 @@
-import type { ListedImagePlan } from '../../../../contract/image-plans.ts';
-import type { ImagePlanStart, TemplatePreview } from '../../../../contract/product-entry.ts';
-import type { ReferencePreview } from '../../../../contract/product-reference.ts';
+import type { ListedImagePlan } from '../../../../contract/images/plans.ts';
+import type { ImagePlanStart, TemplatePreview } from '../../../../contract/products/entry.ts';
+import type { ReferencePreview } from '../../../../contract/products/reference.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import type { TemplatePhoto } from '../photos/index.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';

@@ -1,6 +1,6 @@
 import { LARGEST_PHOTOS, LARGEST_PHOTOS_MB, MOST_PHOTOS } from '../../../../contract/image-limits.ts';
-import { photoFault, UNREADABLE } from '../../../../contract/photo-fault.ts';
-import type { HandedPhoto } from '../../../../contract/product-entry.ts';
+import type { HandedPhoto } from '../../../../contract/products/entry.ts';
+import { photoFault, UNREADABLE } from '../../../../contract/products/photo-fault.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { readBase64 } from '../read-file.ts';
 

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { PhotoRole } from '../../../../contract/attachments.ts';
-import type { IntakeReceipt, IntakeRequest } from '../../../../contract/photo-recognition.ts';
-import type { PhotoPart } from '../../../../contract/product-entry.ts';
-import type { TemplateSku } from '../../../../contract/product-template.ts';
+import type { PhotoRole } from '../../../../contract/products/attachments.ts';
+import type { PhotoPart } from '../../../../contract/products/entry.ts';
+import type { IntakeReceipt, IntakeRequest } from '../../../../contract/products/photo-recognition.ts';
+import type { TemplateSku } from '../../../../contract/products/template.ts';
 import { createIntakePhotos, type PhotoSubject, templatePhotos } from './index.ts';
 import { unclearNames } from './template-photos.ts';
 

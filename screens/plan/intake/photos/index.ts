@@ -1,7 +1,7 @@
-import type { PhotoRole } from '../../../../contract/attachments.ts';
 import { asText, isRecord } from '../../../../contract/payload.ts';
-import { faultSentences } from '../../../../contract/photo-fault.ts';
-import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
+import type { PhotoRole } from '../../../../contract/products/attachments.ts';
+import { faultSentences } from '../../../../contract/products/photo-fault.ts';
+import type { IntakeReceipt } from '../../../../contract/products/photo-recognition.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import { type Followed, followedState } from '../../../kit/followed-state.ts';
 import { onlyNewest } from '../../../kit/only-newest.ts';

@@ -1,5 +1,5 @@
 import { isSmallPhoto } from '../../../../contract/image-limits.ts';
-import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
+import type { IntakeReceipt } from '../../../../contract/products/photo-recognition.ts';
 import { TOO_SMALL } from '../../photos/roles.ts';
 import { type IntakePhoto, isKnown } from './photo-role-and-skus.ts';
 

@@ -1,7 +1,7 @@
-import type { PhotoRole } from '../../../../contract/attachments.ts';
-import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
-import type { HandedPhoto } from '../../../../contract/product-entry.ts';
-import { isMainPhoto } from '../../../../contract/product-photos.ts';
+import type { PhotoRole } from '../../../../contract/products/attachments.ts';
+import type { HandedPhoto } from '../../../../contract/products/entry.ts';
+import type { IntakeReceipt } from '../../../../contract/products/photo-recognition.ts';
+import { isMainPhoto } from '../../../../contract/products/photos.ts';
 
 /** A photo of the new product, and what the seller or a model says about it. */
 export interface IntakePhoto {

@@ -1,6 +1,6 @@
 import { DeleteOutlined, LinkOutlined } from '@ant-design/icons';
 import { memo, useRef, useState } from 'react';
-import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
+import type { IntakeReceipt } from '../../../../contract/products/photo-recognition.ts';
 import { PhotoTile } from '../../photos/photo-tile.tsx';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import type { IntakePhotos } from './index.ts';

@@ -1,4 +1,4 @@
-import type { ConfirmedMetadata, IntakeReceipt } from '../../../../contract/photo-recognition.ts';
+import type { ConfirmedMetadata, IntakeReceipt } from '../../../../contract/products/photo-recognition.ts';
 import type { PhotosState } from './index.ts';
 
 /** What the photos tell about the product. */

@@ -1,4 +1,4 @@
-import type { IntakeRequest } from '../../../../contract/photo-recognition.ts';
+import type { IntakeRequest } from '../../../../contract/products/photo-recognition.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import { onlyNewest } from '../../../kit/only-newest.ts';

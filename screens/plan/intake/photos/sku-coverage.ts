@@ -1,4 +1,4 @@
-import { isMainPhoto, showsProduct } from '../../../../contract/product-photos.ts';
+import { isMainPhoto, showsProduct } from '../../../../contract/products/photos.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import { type IntakePhoto, skusOf } from './photo-role-and-skus.ts';
 

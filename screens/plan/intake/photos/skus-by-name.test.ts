@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { TemplateSku } from '../../../../contract/product-template.ts';
+import type { TemplateSku } from '../../../../contract/products/template.ts';
 import { templateRows } from '../sku-rows.ts';
 import { type IntakePhoto, skusOf } from './photo-role-and-skus.ts';
 import { withSkusByName } from './skus-by-name.ts';

@@ -1,5 +1,5 @@
-import { showsProduct } from '../../../../contract/product-photos.ts';
-import { skusByImageNames } from '../../../../contract/sku-image-names.ts';
+import { skusByImageNames } from '../../../../contract/images/sku-image-names.ts';
+import { showsProduct } from '../../../../contract/products/photos.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import { type IntakePhoto, statedSkus } from './photo-role-and-skus.ts';
 

@@ -1,6 +1,6 @@
-import type { PhotoRole } from '../../../../contract/attachments.ts';
-import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
-import { PHOTO_TYPES, type ProductTemplate, photosNamed } from '../../../../contract/product-template.ts';
+import type { PhotoRole } from '../../../../contract/products/attachments.ts';
+import type { IntakeReceipt } from '../../../../contract/products/photo-recognition.ts';
+import { PHOTO_TYPES, type ProductTemplate, photosNamed } from '../../../../contract/products/template.ts';
 import { templateRowKey } from '../sku-rows.ts';
 import { type IntakePhoto, skusOf, withRecognized } from './photo-role-and-skus.ts';
 

@@ -1,7 +1,7 @@
 import { Checkbox } from 'antd';
 import type { ReactNode } from 'react';
-import type { RuleHit } from '../../../../contract/forbidden-words.ts';
-import { plannedImages } from '../../../../contract/planned-images.ts';
+import { plannedImages } from '../../../../contract/images/planned-images.ts';
+import type { RuleHit } from '../../../../contract/products/forbidden-words.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { isBlockingRuleHit } from '../../completion.ts';
 import { placeOfWord } from '../../image-words.ts';

@@ -1,5 +1,5 @@
-import { categoryNames, targetStores } from '../../../../contract/drafts.ts';
-import type { BlockingItem } from '../../../../contract/plan-readiness.ts';
+import { categoryNames, targetStores } from '../../../../contract/listings/drafts.ts';
+import type { BlockingItem } from '../../../../contract/products/plan-readiness.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';

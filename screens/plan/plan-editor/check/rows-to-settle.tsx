@@ -1,6 +1,6 @@
 import { Input, Select } from 'antd';
-import type { BlockingItem } from '../../../../contract/plan-readiness.ts';
-import type { ProductData, Qualification } from '../../../../contract/preparation.ts';
+import type { BlockingItem } from '../../../../contract/products/plan-readiness.ts';
+import type { ProductData, Qualification } from '../../../../contract/products/preparation.ts';
 import { RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useTypedText } from '../../../kit/typed-text.ts';

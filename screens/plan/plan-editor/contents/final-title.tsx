@@ -1,7 +1,7 @@
 import { Input } from 'antd';
 import { useState } from 'react';
-import { TITLE_LENGTH } from '../../../../contract/listing-text-limits.ts';
-import type { ProductPlan, TitleSource } from '../../../../contract/product-plan.ts';
+import { TITLE_LENGTH } from '../../../../contract/listings/text-limits.ts';
+import type { ProductPlan, TitleSource } from '../../../../contract/products/plan.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';

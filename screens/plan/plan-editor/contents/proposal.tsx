@@ -1,6 +1,6 @@
 import { Input, Radio } from 'antd';
 import { useState } from 'react';
-import type { ReferenceStrategy } from '../../../../contract/product-plan.ts';
+import type { ReferenceStrategy } from '../../../../contract/products/plan.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card, ModelPrice } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';

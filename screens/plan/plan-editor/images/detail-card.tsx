@@ -1,5 +1,5 @@
 import { Checkbox, Radio } from 'antd';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useSimulation } from '../../../kit/payer.ts';

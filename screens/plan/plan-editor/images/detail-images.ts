@@ -5,8 +5,8 @@ import {
   type DetailType,
   type ImageSlot,
   type SlotRecipe,
-} from '../../../../contract/image-suite.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+} from '../../../../contract/images/suite.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 
 /** What is behind the product in a scene: drawn on this computer, or by a model. */
 export type SceneMode = NonNullable<SlotRecipe['visual']>['mode'];

@@ -1,7 +1,7 @@
 import { Select, Table, type TableColumnType } from 'antd';
 import { useState } from 'react';
-import { drawingMethod } from '../../../../contract/drawn-images.ts';
-import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
+import { drawingMethod } from '../../../../contract/images/drawn-images.ts';
+import { type ImageSlot, KIND_NAMES } from '../../../../contract/images/suite.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';

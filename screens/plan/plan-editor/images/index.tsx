@@ -1,4 +1,4 @@
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { Card } from '../../../kit/page/index.ts';
 import type { Editor } from '../editor.ts';
 import { AdoptedDetails, DetailImages } from './detail-card.tsx';

@@ -1,6 +1,6 @@
 import { Checkbox, Select } from 'antd';
 import { type ReactNode, useState } from 'react';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { Card, EmptyState } from '../../../kit/page/index.ts';

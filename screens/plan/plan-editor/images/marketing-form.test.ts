@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Attachment } from '../../../../contract/attachments.ts';
-import type { ImageFact, ImageSlot } from '../../../../contract/image-suite.ts';
-import type { T1Recipe } from '../../../../contract/marketing-image.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { T1Recipe } from '../../../../contract/images/marketing-image.ts';
+import type { ImageFact, ImageSlot } from '../../../../contract/images/suite.ts';
+import type { Attachment } from '../../../../contract/products/attachments.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import {
   factPartOptions,
   marketingSlots,

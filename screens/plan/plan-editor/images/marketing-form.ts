@@ -1,10 +1,10 @@
-import type { Attachment } from '../../../../contract/attachments.ts';
-import type { DraftSku } from '../../../../contract/drafts.ts';
-import { factPieces, listMembers, says } from '../../../../contract/fact-pieces.ts';
-import { generalFacts } from '../../../../contract/fact-texts.ts';
-import type { ImageFact, ImageSlot } from '../../../../contract/image-suite.ts';
-import type { FactText, T1Recipe } from '../../../../contract/marketing-image.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { FactText, T1Recipe } from '../../../../contract/images/marketing-image.ts';
+import type { ImageFact, ImageSlot } from '../../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../../contract/listings/drafts.ts';
+import type { Attachment } from '../../../../contract/products/attachments.ts';
+import { factPieces, listMembers, says } from '../../../../contract/products/fact-pieces.ts';
+import { generalFacts } from '../../../../contract/products/fact-texts.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 
 /** What the seller has chosen for the marketing image. Whatever isn't chosen yet is empty. */
 export interface T1Form extends Record<T1Text, string> {

@@ -1,5 +1,5 @@
-import { categoryNames } from '../../../../contract/drafts.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { categoryNames } from '../../../../contract/listings/drafts.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { Card, EmptyState } from '../../../kit/page/index.ts';
 import type { Editor } from '../editor.ts';
 import { SaveRow } from '../save-row.tsx';

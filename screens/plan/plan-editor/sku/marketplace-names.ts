@@ -1,5 +1,5 @@
 import { useRef } from 'react';
-import { categoryNames, type DraftForm } from '../../../../contract/drafts.ts';
+import { categoryNames, type DraftForm } from '../../../../contract/listings/drafts.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { SERVICE_READ_LIMIT } from '../../../kit/time-limit.ts';
 import { useAnswer } from '../../../kit/use-answer.ts';

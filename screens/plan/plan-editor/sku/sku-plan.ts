@@ -1,8 +1,8 @@
-import { categoryNames, type DraftForm, type DraftSku } from '../../../../contract/drafts.ts';
-import type { PreparationRecord } from '../../../../contract/preparation.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { categoryNames, type DraftForm, type DraftSku } from '../../../../contract/listings/drafts.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
+import type { PreparationRecord } from '../../../../contract/products/preparation.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
-import type { SkuCombination, SkuPlan, SkuRuleEvidence } from '../../../../contract/sku-plan.ts';
+import type { SkuCombination, SkuPlan, SkuRuleEvidence } from '../../../../contract/skus/plan.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import type { UnsavedInput } from '../../open-product/index.ts';
 

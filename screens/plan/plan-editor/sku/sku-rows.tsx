@@ -1,5 +1,5 @@
 import { memo, useCallback, useMemo } from 'react';
-import type { Attachment } from '../../../../contract/attachments.ts';
+import type { Attachment } from '../../../../contract/products/attachments.ts';
 import { TextCell } from '../../../kit/sku-table/index.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { keepRow } from '../unsaved.ts';

@@ -1,5 +1,5 @@
-import { categoryNames, type DraftForm } from '../../../../contract/drafts.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { categoryNames, type DraftForm } from '../../../../contract/listings/drafts.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { SERVICE_READ_LIMIT } from '../../../kit/time-limit.ts';

@@ -1,6 +1,6 @@
 import { ReloadOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
-import { categoryNames } from '../../../../contract/drafts.ts';
+import { categoryNames } from '../../../../contract/listings/drafts.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { untilLeft } from '../../open-product/until-left.ts';

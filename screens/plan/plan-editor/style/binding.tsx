@@ -1,5 +1,5 @@
-import { plannedImages } from '../../../../contract/planned-images.ts';
-import type { StoreStyleProfile } from '../../../../contract/store-styles.ts';
+import { plannedImages } from '../../../../contract/images/planned-images.ts';
+import type { StoreStyleProfile } from '../../../../contract/images/store-styles.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { DESIGNED } from '../../images/edited-draft.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';

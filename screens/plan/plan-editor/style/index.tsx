@@ -1,6 +1,6 @@
 import { Radio } from 'antd';
 import { useState } from 'react';
-import type { StoreStyleProfile } from '../../../../contract/store-styles.ts';
+import type { StoreStyleProfile } from '../../../../contract/images/store-styles.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { Card, EmptyState, FailedNotice, FailedState, LoadingState } from '../../../kit/page/index.ts';

@@ -1,4 +1,4 @@
-import type { StoreStyleProfile, StoreStyleVisual } from '../../../../contract/store-styles.ts';
+import type { StoreStyleProfile, StoreStyleVisual } from '../../../../contract/images/store-styles.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { keepRow } from '../unsaved.ts';
 import type { StoreStyle } from './styles.ts';

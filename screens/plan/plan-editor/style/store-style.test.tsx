@@ -6,7 +6,7 @@ import {
   DEFAULT_VISUAL,
   type StoreStyleProfile,
   type StoreStyleVisual,
-} from '../../../../contract/store-styles.ts';
+} from '../../../../contract/images/store-styles.ts';
 import { typeInto } from '../../../kit/test-typing.ts';
 import { settleTyping } from '../../../kit/unsaved-texts.ts';
 import { createOpenProduct, type OpenProduct } from '../../open-product/index.ts';

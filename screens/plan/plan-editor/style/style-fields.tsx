@@ -1,7 +1,7 @@
 import { Input, Select } from 'antd';
 import { useId } from 'react';
+import type { StoreStyleVisual } from '../../../../contract/images/store-styles.ts';
 import { typedPercentage } from '../../../../contract/money.ts';
-import type { StoreStyleVisual } from '../../../../contract/store-styles.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import type { Editor } from '../editor.ts';

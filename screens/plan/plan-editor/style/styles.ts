@@ -1,11 +1,11 @@
-import { type DraftForm, targetStores } from '../../../../contract/drafts.ts';
 import {
   DEFAULT_VISUAL,
   FORBIDDEN,
   type StoreStyleBinding,
   type StoreStyleProfile,
   type StoreStyleVisual,
-} from '../../../../contract/store-styles.ts';
+} from '../../../../contract/images/store-styles.ts';
+import { type DraftForm, targetStores } from '../../../../contract/listings/drafts.ts';
 import { same } from '../../../kit/merge-changes.ts';
 
 export const BACKGROUNDS: Record<StoreStyleVisual['background'], string> = {

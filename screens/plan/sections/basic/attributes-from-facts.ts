@@ -1,7 +1,11 @@
-import type { AttributeDefinition } from '../../../../contract/category-rules.ts';
-import { categoryNames, type DraftAttribute } from '../../../../contract/drafts.ts';
-import { answersFromFacts, answerTo, knownProperties } from '../../../../contract/known-properties.ts';
-import type { ProductFact } from '../../../../contract/preparation.ts';
+import type { AttributeDefinition } from '../../../../contract/listings/category-rules.ts';
+import { categoryNames, type DraftAttribute } from '../../../../contract/listings/drafts.ts';
+import {
+  answersFromFacts,
+  answerTo,
+  knownProperties,
+} from '../../../../contract/products/known-properties.ts';
+import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { readCategoryRules } from '../../category-rules.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';

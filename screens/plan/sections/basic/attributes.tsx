@@ -1,9 +1,9 @@
 import { SaveOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useCallback, useEffect, useMemo } from 'react';
-import type { AttributeDefinition } from '../../../../contract/category-rules.ts';
-import { categoryNames, type DraftAttribute } from '../../../../contract/drafts.ts';
-import { knownProperties } from '../../../../contract/known-properties.ts';
+import type { AttributeDefinition } from '../../../../contract/listings/category-rules.ts';
+import { categoryNames, type DraftAttribute } from '../../../../contract/listings/drafts.ts';
+import { knownProperties } from '../../../../contract/products/known-properties.ts';
 import { PlanAttributes } from '../../../builder/attributes/index.ts';
 import { type ChangeForm, patchedForm } from '../../../builder/draft-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';

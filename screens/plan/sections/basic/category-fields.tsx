@@ -1,4 +1,4 @@
-import { categoryNames } from '../../../../contract/drafts.ts';
+import { categoryNames } from '../../../../contract/listings/drafts.ts';
 import { CategoryPathSelects, categoryPatch } from '../../../builder/attributes/index.ts';
 import { ActionButton, changeAround, RunButton } from '../../../kit/actions/index.ts';
 import { same } from '../../../kit/merge-changes.ts';

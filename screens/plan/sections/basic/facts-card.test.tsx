@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { ProductData } from '../../../../contract/preparation.ts';
+import type { ProductData } from '../../../../contract/products/preparation.ts';
 import { writePageState } from '../../../kit/page-state.ts';
 import { typeInto } from '../../../kit/test-typing.ts';
 import { createOpenProduct, type OpenProduct } from '../../open-product/index.ts';

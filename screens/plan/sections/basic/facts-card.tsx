@@ -1,8 +1,8 @@
 import { Input } from 'antd';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { PRODUCT_NAME } from '../../../../contract/known-properties.ts';
-import type { ProductFact } from '../../../../contract/preparation.ts';
+import { PRODUCT_NAME } from '../../../../contract/products/known-properties.ts';
+import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card, RowActions, RowButton } from '../../../kit/page/index.ts';
 import { readPageState, writePageState } from '../../../kit/page-state.ts';

@@ -1,4 +1,4 @@
-import type { ProductFact } from '../../../../contract/preparation.ts';
+import type { ProductFact } from '../../../../contract/products/preparation.ts';
 
 /** Where facts of the seller's own come from. */
 export const TYPED = '手动填写';

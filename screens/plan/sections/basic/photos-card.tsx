@@ -1,5 +1,5 @@
-import type { PlanMaterial } from '../../../../contract/image-plans.ts';
-import { hasMainPhoto, photosOf } from '../../../../contract/product-photos.ts';
+import type { PlanMaterial } from '../../../../contract/images/plans.ts';
+import { hasMainPhoto, photosOf } from '../../../../contract/products/photos.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';

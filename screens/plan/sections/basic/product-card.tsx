@@ -1,7 +1,7 @@
 import { Input } from 'antd';
-import type { PlanMaterial } from '../../../../contract/image-plans.ts';
-import { PRODUCT_NAME } from '../../../../contract/known-properties.ts';
-import type { ProductData, ProductFact } from '../../../../contract/preparation.ts';
+import type { PlanMaterial } from '../../../../contract/images/plans.ts';
+import { PRODUCT_NAME } from '../../../../contract/products/known-properties.ts';
+import type { ProductData, ProductFact } from '../../../../contract/products/preparation.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';

@@ -1,11 +1,11 @@
 import { Radio } from 'antd';
 import { type ReactNode, useState } from 'react';
-import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
-import { areAllDrawn, areOnlyPartsPainted, drawingMethod } from '../../../../contract/drawn-images.ts';
-import { NOTHING_PAID } from '../../../../contract/image-costs.ts';
-import { isWaiting } from '../../../../contract/image-suite.ts';
-import { plannedImages } from '../../../../contract/planned-images.ts';
-import { photosOf } from '../../../../contract/product-photos.ts';
+import { NOTHING_PAID } from '../../../../contract/images/costs.ts';
+import { areAllDrawn, areOnlyPartsPainted, drawingMethod } from '../../../../contract/images/drawn-images.ts';
+import { plannedImages } from '../../../../contract/images/planned-images.ts';
+import { isWaiting } from '../../../../contract/images/suite.ts';
+import { type DraftSku, skuLabel } from '../../../../contract/listings/drafts.ts';
+import { photosOf } from '../../../../contract/products/photos.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useSimulation } from '../../../kit/payer.ts';
 import { areMadeHere, hasFinishedImages, imageProgress } from '../../image-progress.ts';

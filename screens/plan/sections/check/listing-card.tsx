@@ -1,8 +1,8 @@
 import { SettingOutlined } from '@ant-design/icons';
-import { categoryNames } from '../../../../contract/drafts.ts';
-import type { RuleHit } from '../../../../contract/forbidden-words.ts';
+import { categoryNames } from '../../../../contract/listings/drafts.ts';
 import { isPrice, LOSS } from '../../../../contract/money.ts';
 import type { PlanPage } from '../../../../contract/pages.ts';
+import type { RuleHit } from '../../../../contract/products/forbidden-words.ts';
 import { isSoldAtLoss } from '../../../../contract/readiness/skus.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';

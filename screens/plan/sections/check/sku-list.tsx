@@ -1,4 +1,4 @@
-import { skuLabel } from '../../../../contract/drafts.ts';
+import { skuLabel } from '../../../../contract/listings/drafts.ts';
 import { isPrice, LOSS } from '../../../../contract/money.ts';
 import { isSoldAtLoss, SKU_FAULTS } from '../../../../contract/readiness/skus.ts';
 import { BuilderAssetThumb } from '../../../builder/asset-thumb.tsx';

@@ -1,14 +1,14 @@
+import { skuLabel } from '../../../../contract/listings/drafts.ts';
 import {
   type CopyInfo,
   type CopySkill,
   type CopyValues,
   isSellersOwn,
-} from '../../../../contract/copy-skills.ts';
-import { skuLabel } from '../../../../contract/drafts.ts';
-import type { RuleHit } from '../../../../contract/forbidden-words.ts';
-import type { PlannedSkuText } from '../../../../contract/product-plan.ts';
+} from '../../../../contract/products/copy-skills.ts';
+import type { RuleHit } from '../../../../contract/products/forbidden-words.ts';
+import type { PlannedSkuText } from '../../../../contract/products/plan.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
-import { values } from '../../../../contract/sop-sku-limits.ts';
+import { values } from '../../../../contract/skus/sop-sku-limits.ts';
 import { adoptedCopySkill, currentCopyValue, isBlockingRuleHit } from '../../completion.ts';
 import type { PlannedJob } from '../../open-product/index.ts';
 

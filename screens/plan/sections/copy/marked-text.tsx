@@ -1,4 +1,4 @@
-import type { RuleHit } from '../../../../contract/forbidden-words.ts';
+import type { RuleHit } from '../../../../contract/products/forbidden-words.ts';
 import { isBlockingRuleHit } from '../../completion.ts';
 
 /** Which words must not or should not be used. */

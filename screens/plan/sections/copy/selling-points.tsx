@@ -1,7 +1,7 @@
 import { Checkbox, Input, Select } from 'antd';
 import { useState } from 'react';
-import type { SellingPoint } from '../../../../contract/image-suite.ts';
-import type { ProductFact } from '../../../../contract/preparation.ts';
+import type { SellingPoint } from '../../../../contract/images/suite.ts';
+import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import { RowButton } from '../../../kit/page/index.ts';
 
 /** A selling point in the editor. One that isn't selected is left out when the seller saves. */

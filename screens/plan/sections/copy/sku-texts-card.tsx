@@ -1,10 +1,10 @@
 import { useDeferredValue, useMemo, useState } from 'react';
-import type { CopyInfo } from '../../../../contract/copy-skills.ts';
-import { skuLabel } from '../../../../contract/drafts.ts';
-import { specValueFault } from '../../../../contract/listing-text-limits.ts';
+import { skuLabel } from '../../../../contract/listings/drafts.ts';
+import { specValueFault } from '../../../../contract/listings/text-limits.ts';
+import type { CopyInfo } from '../../../../contract/products/copy-skills.ts';
 import { repeatedSkus, SKU_FAULTS } from '../../../../contract/readiness/skus.ts';
-import type { SkuValues } from '../../../../contract/sku-copy.ts';
-import { values } from '../../../../contract/sop-sku-limits.ts';
+import { values } from '../../../../contract/skus/sop-sku-limits.ts';
+import type { SkuValues } from '../../../../contract/skus/texts.ts';
 import { focusBuilderField } from '../../../builder/focus-field.ts';
 import {
   BatchToolsButton,

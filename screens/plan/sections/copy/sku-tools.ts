@@ -1,4 +1,4 @@
-import type { Draft } from '../../../../contract/drafts.ts';
+import type { Draft } from '../../../../contract/listings/drafts.ts';
 import type { RunAction } from '../../../builder/draft-editor/index.ts';
 import type { RunSkuCopy, SkuCopyHost } from '../../../builder/sku-copy/product.ts';
 import type { SkuTableItem } from '../../../builder/sku-table/item.ts';

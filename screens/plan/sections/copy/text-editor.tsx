@@ -1,9 +1,9 @@
 import { SaveOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { type FocusEvent, useLayoutEffect, useRef, useState } from 'react';
-import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
-import { TITLE_LENGTH } from '../../../../contract/listing-text-limits.ts';
-import type { ProductFact } from '../../../../contract/preparation.ts';
+import { TITLE_LENGTH } from '../../../../contract/listings/text-limits.ts';
+import type { CopySkill, CopyValues } from '../../../../contract/products/copy-skills.ts';
+import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { settleWithClick } from '../../../kit/typed-text.ts';
 import { plainText, TEXT_NAMES, typedAudiences } from './listing-text.ts';

@@ -1,4 +1,4 @@
-import { TITLE_LENGTH } from '../../../../contract/listing-text-limits.ts';
+import { TITLE_LENGTH } from '../../../../contract/listings/text-limits.ts';
 
 interface Props {
   title: string;

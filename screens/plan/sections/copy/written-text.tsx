@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
-import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
-import type { ProductFact } from '../../../../contract/preparation.ts';
+import type { CopySkill, CopyValues } from '../../../../contract/products/copy-skills.ts';
+import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { RowActions, RowButton } from '../../../kit/page/index.ts';

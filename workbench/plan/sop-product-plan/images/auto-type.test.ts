@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../../../contract/image-suite.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { ImageSlot } from '../../../../contract/images/suite.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import type { PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { testAttachment, testPlannedProduct } from '../../../../images/plans/test-planned-product.ts';
 import { modelPlan } from '../test-model-plan.ts';

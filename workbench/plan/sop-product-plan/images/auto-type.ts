@@ -1,9 +1,9 @@
-import type { ReferenceBinding } from '../../../../contract/attachments.ts';
-import { categoryNames } from '../../../../contract/drafts.ts';
-import type { ImageSlot } from '../../../../contract/image-suite.ts';
+import type { SourceImage } from '../../../../contract/images/source-images.ts';
+import type { ImageSlot } from '../../../../contract/images/suite.ts';
+import { categoryNames } from '../../../../contract/listings/drafts.ts';
 import { asList, isFilled, isRecord } from '../../../../contract/payload.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
-import type { SourceImage } from '../../../../contract/source-images.ts';
+import type { ReferenceBinding } from '../../../../contract/products/attachments.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { STANDARD_BACKGROUNDS, standardHero } from '../../../../images/design/standard-hero.ts';
 import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { marketingHero } from './marketing-hero.ts';

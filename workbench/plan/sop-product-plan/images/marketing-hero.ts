@@ -1,10 +1,10 @@
-import type { ReferenceBinding } from '../../../../contract/attachments.ts';
-import { says } from '../../../../contract/fact-pieces.ts';
-import { generalFacts } from '../../../../contract/fact-texts.ts';
-import type { ImageFact, ImageSlot, SellingPoint } from '../../../../contract/image-suite.ts';
-import type { FactText, T1Recipe } from '../../../../contract/marketing-image.ts';
+import type { FactText, T1Recipe } from '../../../../contract/images/marketing-image.ts';
+import type { SourceImage } from '../../../../contract/images/source-images.ts';
+import type { ImageFact, ImageSlot, SellingPoint } from '../../../../contract/images/suite.ts';
 import { isFilled } from '../../../../contract/payload.ts';
-import type { SourceImage } from '../../../../contract/source-images.ts';
+import type { ReferenceBinding } from '../../../../contract/products/attachments.ts';
+import { says } from '../../../../contract/products/fact-pieces.ts';
+import { generalFacts } from '../../../../contract/products/fact-texts.ts';
 import { NeedsReviewError } from '../../../../images/design/needs-review.ts';
 import { orReview } from '../../../../images/design/sop-detail-template/plan.ts';
 import { textForT1 } from '../../../../images/local/sop-marketing-template.ts';

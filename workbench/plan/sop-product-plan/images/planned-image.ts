@@ -1,8 +1,8 @@
-import type { DraftSku } from '../../../../contract/drafts.ts';
-import type { ImageFact, ImageSlot, PlanningSource } from '../../../../contract/image-suite.ts';
-import { IMAGE_KINDS, KIND_NAMES } from '../../../../contract/image-suite.ts';
+import type { ImageFact, ImageSlot, PlanningSource } from '../../../../contract/images/suite.ts';
+import { IMAGE_KINDS, KIND_NAMES } from '../../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../../contract/listings/drafts.ts';
 import { isRecord } from '../../../../contract/payload.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { validateSlot as validateContent } from '../../../../images/design/sop-image-content-v2/index.ts';
 import { validateSlot as validateDesign } from '../../../../images/design/sop-image-director/index.ts';
 import { validateSceneCards } from '../../../../images/local/sop-t1-scenes.ts';

@@ -1,11 +1,11 @@
-import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
-import type { ReadinessResult } from '../../../../contract/plan-readiness.ts';
+import { hasOneclickImages } from '../../../../contract/images/oneclick-adoption.ts';
 import {
   type ExecutionPolicy,
   ORDERED_IMAGE_TYPES,
   type OrderedImageType,
   type ProductPlan,
-} from '../../../../contract/product-plan.ts';
+} from '../../../../contract/products/plan.ts';
+import type { ReadinessResult } from '../../../../contract/products/plan-readiness.ts';
 import type { PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { blockingItems, type Point, readinessOf } from '../blocking-items.ts';
 import { imagePoints, orderedType } from './rules.ts';

@@ -1,11 +1,11 @@
-import type { DraftSku } from '../../../../contract/drafts.ts';
 import type {
   ContentBundle,
   ImageFact,
   ImageSlot,
   PlanningSource,
-} from '../../../../contract/image-suite.ts';
-import type { OrderedImageType, ProductPlan } from '../../../../contract/product-plan.ts';
+} from '../../../../contract/images/suite.ts';
+import type { DraftSku } from '../../../../contract/listings/drafts.ts';
+import type { OrderedImageType, ProductPlan } from '../../../../contract/products/plan.ts';
 import { validateBundle as validateContents } from '../../../../images/design/sop-image-content-v2/index.ts';
 import {
   validateCounts,

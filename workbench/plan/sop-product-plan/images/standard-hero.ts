@@ -1,4 +1,4 @@
-import type { ImageSlot, PlanningSource } from '../../../../contract/image-suite.ts';
+import type { ImageSlot, PlanningSource } from '../../../../contract/images/suite.ts';
 import { isRecord } from '../../../../contract/payload.ts';
 import { STANDARD_BACKGROUNDS, STANDARD_SCENE } from '../../../../images/design/standard-hero.ts';
 import { refuse } from '../../../../platform/refusal.ts';

@@ -1,4 +1,4 @@
-import type { DraftForm, DraftSku } from '../../../../contract/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../../contract/listings/drafts.ts';
 import { asList, asText, isRecord } from '../../../../contract/payload.ts';
 import {
   type ConfirmedIntake,
@@ -7,9 +7,9 @@ import {
   type IntakeValue,
   IS_CONFIRMABLE,
   type SourcedValue,
-} from '../../../../contract/photo-recognition.ts';
+} from '../../../../contract/products/photo-recognition.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { isGiven } from '../../../sources/source-rows.ts';
+import { isGiven } from '../../../../skus/tables/source-rows.ts';
 import { same } from '../../digests.ts';
 import type { ProductDraft } from '../../record.ts';
 import { saveProduct } from '../../save/index.ts';

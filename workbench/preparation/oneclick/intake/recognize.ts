@@ -4,7 +4,7 @@ import type {
   IntakeReceipt,
   RecognizedIntake,
   StoredIntake,
-} from '../../../../contract/photo-recognition.ts';
+} from '../../../../contract/products/photo-recognition.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { materialsOf } from '../../files/plan-materials.ts';

@@ -1,14 +1,14 @@
-import type { Attachment } from '../../../../contract/attachments.ts';
-import type { DraftSku } from '../../../../contract/drafts.ts';
+import type { DraftSku } from '../../../../contract/listings/drafts.ts';
 import { asList, asText, isRecord } from '../../../../contract/payload.ts';
+import type { Attachment } from '../../../../contract/products/attachments.ts';
 import {
   type IntakeSku,
   isQuantity,
   isUnit,
   type StoredIntake,
-} from '../../../../contract/photo-recognition.ts';
+} from '../../../../contract/products/photo-recognition.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
-import { isPhotoRole } from '../../../sources/photo-role-ranks.ts';
+import { isPhotoRole } from '../../../../skus/photos/photo-role-ranks.ts';
 import { same } from '../../digests.ts';
 import { photosOf, readAttachedPhoto } from '../../files/product-photos.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../../record.ts';

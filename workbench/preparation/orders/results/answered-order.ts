@@ -1,5 +1,5 @@
-import type { DraftSku } from '../../../../contract/drafts.ts';
-import type { ProductionRequest } from '../../../../contract/orders.ts';
+import type { DraftSku } from '../../../../contract/listings/drafts.ts';
+import type { ProductionRequest } from '../../../../contract/products/orders.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import type { Work } from '../../work.ts';
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type DraftAsset, emptySku } from '../../../../contract/drafts.ts';
-import type { DeliveredAsset, ProductionInput } from '../../../../contract/orders.ts';
-import type { PreparationRecord } from '../../../../contract/preparation.ts';
+import { type DraftAsset, emptySku } from '../../../../contract/listings/drafts.ts';
+import type { DeliveredAsset, ProductionInput } from '../../../../contract/products/orders.ts';
+import type { PreparationRecord } from '../../../../contract/products/preparation.ts';
 import { qualificationSignature } from '../../digests.ts';
 import { newPreparation, type ProductDraft } from '../../record.ts';
 import { storeFinding } from '../../test-product.ts';

@@ -1,11 +1,11 @@
 import { extname } from 'node:path';
 import type { Payload } from '../../../../contract/commands/index.ts';
-import { IMAGE_EXTENSIONS } from '../../../../contract/image-formats.ts';
 import { MOST_DETAILS, MOST_IMAGES } from '../../../../contract/image-limits.ts';
-import type { ImageSlot } from '../../../../contract/image-suite.ts';
-import type { DeliveredAsset, ProductionInput } from '../../../../contract/orders.ts';
+import { IMAGE_EXTENSIONS } from '../../../../contract/images/formats.ts';
+import type { ImageSlot } from '../../../../contract/images/suite.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
-import { isQualification } from '../../../../contract/product-photos.ts';
+import type { DeliveredAsset, ProductionInput } from '../../../../contract/products/orders.ts';
+import { isQualification } from '../../../../contract/products/photos.ts';
 import { requirement, validate } from '../../../../images/plans/sop-image-lineage.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { currentQualification, same } from '../../digests.ts';

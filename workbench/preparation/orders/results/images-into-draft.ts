@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { setTimeout as letOthersRun } from 'node:timers/promises';
-import type { Draft, DraftForm, DraftSku } from '../../../../contract/drafts.ts';
-import type { DeliveredAsset, ProductionRequest } from '../../../../contract/orders.ts';
+import type { Draft, DraftForm, DraftSku } from '../../../../contract/listings/drafts.ts';
+import type { DeliveredAsset, ProductionRequest } from '../../../../contract/products/orders.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { insideFolder } from '../../../../platform/files.ts';
 import { refuse } from '../../../../platform/refusal.ts';

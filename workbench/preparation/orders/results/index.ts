@@ -1,12 +1,12 @@
 import { setTimeout as letOthersRun } from 'node:timers/promises';
-import type { ProductView } from '../../../../contract/listing-jobs.ts';
+import { isFilled } from '../../../../contract/payload.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
 import type {
   AcceptedReceipt,
   DeliveredAsset,
   ProductionModule,
   ProductionRequest,
-} from '../../../../contract/orders.ts';
-import { isFilled } from '../../../../contract/payload.ts';
+} from '../../../../contract/products/orders.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { adoptText } from '../../adopted-copy.ts';

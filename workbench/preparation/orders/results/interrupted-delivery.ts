@@ -1,5 +1,5 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { ListingJob } from '../../../../contract/listing-jobs.ts';
+import type { ListingJob } from '../../../../contract/products/listing-jobs.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { BlockedFileError } from '../../../../platform/files.ts';
 import { Refusal } from '../../../../platform/refusal.ts';

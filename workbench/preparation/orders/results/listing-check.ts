@@ -1,5 +1,5 @@
-import { PRODUCTION_MODULES } from '../../../../contract/orders.ts';
-import type { PreparationStatus } from '../../../../contract/preparation.ts';
+import { PRODUCTION_MODULES } from '../../../../contract/products/orders.ts';
+import type { PreparationStatus } from '../../../../contract/products/preparation.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { readinessIssues } from '../../readiness.ts';

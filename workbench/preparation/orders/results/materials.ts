@@ -1,15 +1,15 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../../contract/image-limits.ts';
+import { acceptedImages } from '../../../../contract/images/oneclick-adoption.ts';
 import {
   type AssetCategory,
   DRAFT_IMAGES,
   type DraftAsset,
   MATERIAL_FOLDERS,
-} from '../../../../contract/drafts.ts';
-import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../../contract/image-limits.ts';
-import { acceptedImages } from '../../../../contract/oneclick-adoption.ts';
-import type { DeliveredAsset } from '../../../../contract/orders.ts';
+} from '../../../../contract/listings/drafts.ts';
+import type { DeliveredAsset } from '../../../../contract/products/orders.ts';
 import { currentDigest, readUnchanged, release } from '../../../../platform/digest.ts';
 import { renameSafely, replaceFile } from '../../../../platform/files.ts';
 import { ImageError, type ImageSize, nativeImage } from '../../../../platform/images.ts';

@@ -1,11 +1,11 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { DraftForm, DraftSku } from '../../../../contract/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../../contract/listings/drafts.ts';
 import { money, price as priceOf, yuan } from '../../../../contract/money.ts';
 import { asList, isRecord } from '../../../../contract/payload.ts';
-import { ownCode } from '../../../../contract/product-codes.ts';
-import type { PricingRule } from '../../../../contract/sku-matrix.ts';
+import { ownCode } from '../../../../contract/skus/codes.ts';
+import type { PricingRule } from '../../../../contract/skus/matrix.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { project } from '../../../sources/sop-source-skus/index.ts';
+import { project } from '../../../../skus/tables/sop-source-skus/index.ts';
 import { same } from '../../digests.ts';
 import { SOURCE_CHANGED } from '../../readiness.ts';
 import type { ProductDraft } from '../../record.ts';

@@ -1,5 +1,5 @@
-import type { DraftForm } from '../../../../contract/drafts.ts';
-import type { ProductionRequest } from '../../../../contract/orders.ts';
+import type { DraftForm } from '../../../../contract/listings/drafts.ts';
+import type { ProductionRequest } from '../../../../contract/products/orders.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { saveForm } from '../../changes.ts';
 import { effectiveDigest, moduleInputDigest, same } from '../../digests.ts';

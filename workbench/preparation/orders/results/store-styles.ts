@@ -1,4 +1,4 @@
-import type { DeliveredAsset, ProductionInput } from '../../../../contract/orders.ts';
+import type { DeliveredAsset, ProductionInput } from '../../../../contract/products/orders.ts';
 import { verify } from '../../../../images/local/sop-store-style-quality.ts';
 import { readUnchanged, release, writtenDigest } from '../../../../platform/digest.ts';
 import { insideFolder } from '../../../../platform/files.ts';

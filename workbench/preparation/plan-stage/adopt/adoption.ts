@@ -1,8 +1,8 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { RuleHit } from '../../../../contract/forbidden-words.ts';
-import type { ImageDraft } from '../../../../contract/image-plans.ts';
-import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
-import type { SourceImage } from '../../../../contract/source-images.ts';
+import type { ImageDraft } from '../../../../contract/images/plans.ts';
+import type { SourceImage } from '../../../../contract/images/source-images.ts';
+import type { RuleHit } from '../../../../contract/products/forbidden-words.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../../contract/products/plan.ts';
 import {
   adoptedTexts,
   currentPlan,

@@ -1,7 +1,7 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { ImageDraft } from '../../../../contract/image-plans.ts';
-import type { ImageSlot } from '../../../../contract/image-suite.ts';
-import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
+import type { ImageDraft } from '../../../../contract/images/plans.ts';
+import type { ImageSlot } from '../../../../contract/images/suite.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../../contract/products/plan.ts';
 import { adoptedTexts, isAdopted, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { matchesSnapshot } from '../../../plan/adopted-draft.ts';
 import { withCurrentSkus } from '../../../plan/current-skus.ts';

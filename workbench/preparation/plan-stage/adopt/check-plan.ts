@@ -1,7 +1,7 @@
-import { areAllDrawn } from '../../../../contract/drawn-images.ts';
-import type { ProductView } from '../../../../contract/listing-jobs.ts';
-import type { ReadinessResult } from '../../../../contract/plan-readiness.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { areAllDrawn } from '../../../../contract/images/drawn-images.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
+import type { ReadinessResult } from '../../../../contract/products/plan-readiness.ts';
 import type { StoreRecord } from '../../../../contract/stores.ts';
 import {
   blockingItems,

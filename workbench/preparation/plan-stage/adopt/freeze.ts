@@ -1,16 +1,17 @@
-import type { ImageDraft } from '../../../../contract/image-plans.ts';
+import type { ImageDraft } from '../../../../contract/images/plans.ts';
+import type { SourceImage } from '../../../../contract/images/source-images.ts';
 import { asText } from '../../../../contract/payload.ts';
-import type { ExecutionReadyPlan, PlanProvenance } from '../../../../contract/plan-readiness.ts';
 import type {
   AdoptedImageProfile,
   AdoptedVersion,
   ProductPlan,
   ProductPlanRecord,
-} from '../../../../contract/product-plan.ts';
-import type { SourceImage } from '../../../../contract/source-images.ts';
+} from '../../../../contract/products/plan.ts';
+import type { ExecutionReadyPlan, PlanProvenance } from '../../../../contract/products/plan-readiness.ts';
 import type { WithFields } from '../../../../contract/with-fields.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { isFinished, withoutImages } from '../../../../images/plans/sop-image-workbench/index.ts';
+import { imageSnapshots } from '../../../../skus/photos/sop-source-images.ts';
 import { takeSnapshot } from '../../../plan/adopted-draft.ts';
 import { planning, withCurrentSkus } from '../../../plan/current-skus.ts';
 import { planHash } from '../../../plan/plan-hashes.ts';
@@ -19,7 +20,6 @@ import {
   PLAN_PROVENANCE,
   transitionExecutionReady,
 } from '../../../plan/sop-product-plan/index.ts';
-import { imageSnapshots } from '../../../sources/sop-source-images.ts';
 import { titleDecision } from '../../adopted-copy.ts';
 import { same } from '../../digests.ts';
 import { followPhotos, withImageDraft } from '../../planned-images.ts';

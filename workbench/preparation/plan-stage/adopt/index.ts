@@ -1,5 +1,5 @@
-import type { ProductView } from '../../../../contract/listing-jobs.ts';
-import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
+import type { AdoptedImageProfile } from '../../../../contract/products/plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { changed } from '../../changes.ts';
 import { listPhotos, wantsPhotos } from '../../photos-in-listing.ts';

@@ -1,8 +1,8 @@
-import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
-import type { SourceImage } from '../../../../contract/source-images.ts';
+import type { SourceImage } from '../../../../contract/images/source-images.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../../contract/products/plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
+import { imageSnapshots } from '../../../../skus/photos/sop-source-images.ts';
 import { planHash } from '../../../plan/plan-hashes.ts';
-import { imageSnapshots } from '../../../sources/sop-source-images.ts';
 import { changed } from '../../changes.ts';
 import { imageDigestIdentity, same } from '../../digests.ts';
 import type { Adoption } from './adoption.ts';

@@ -1,7 +1,7 @@
-import { areAllDrawn, areOnlyPartsPainted } from '../../../../contract/drawn-images.ts';
-import type { ImageProfile } from '../../../../contract/image-profiles.ts';
-import type { BlockingItem, ReadinessResult } from '../../../../contract/plan-readiness.ts';
-import type { AdoptedImageProfile, ProductPlan } from '../../../../contract/product-plan.ts';
+import type { ImageProfile } from '../../../../contract/images/channels.ts';
+import { areAllDrawn, areOnlyPartsPainted } from '../../../../contract/images/drawn-images.ts';
+import type { AdoptedImageProfile, ProductPlan } from '../../../../contract/products/plan.ts';
+import type { BlockingItem, ReadinessResult } from '../../../../contract/products/plan-readiness.ts';
 import type { StoreRecord } from '../../../../contract/stores.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { Refusal, refuse } from '../../../../platform/refusal.ts';

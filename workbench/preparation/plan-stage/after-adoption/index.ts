@@ -1,5 +1,5 @@
-import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
-import { keepsImages } from '../../../../contract/product-plan.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../../contract/products/plan.ts';
+import { keepsImages } from '../../../../contract/products/plan.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { refuse } from '../../../../platform/refusal.ts';

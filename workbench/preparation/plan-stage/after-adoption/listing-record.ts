@@ -1,5 +1,5 @@
-import { mayHaveRecord, recordOf } from '../../../../contract/listing-jobs.ts';
-import type { RecordOutcome } from '../../../../contract/product-plan.ts';
+import { mayHaveRecord, recordOf } from '../../../../contract/products/listing-jobs.ts';
+import type { RecordOutcome } from '../../../../contract/products/plan.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { matchesSnapshot } from '../../../plan/adopted-draft.ts';

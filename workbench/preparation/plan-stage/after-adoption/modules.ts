@@ -1,7 +1,7 @@
 import type { Sent } from '../../../../contract/commands/on-products.ts';
-import type { ProductionModule } from '../../../../contract/orders.ts';
-import { productCode } from '../../../../contract/product-codes.ts';
-import { keepsImages } from '../../../../contract/product-plan.ts';
+import type { ProductionModule } from '../../../../contract/products/orders.ts';
+import { keepsImages } from '../../../../contract/products/plan.ts';
+import { productCode } from '../../../../contract/skus/codes.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { verifySkus } from '../../../plan/current-skus.ts';
 import { skuFactsHash } from '../../../plan/plan-hashes.ts';

@@ -1,5 +1,5 @@
-import { targetStores } from '../../../../contract/drafts.ts';
-import type { TasksOutcome } from '../../../../contract/product-plan.ts';
+import { targetStores } from '../../../../contract/listings/drafts.ts';
+import type { TasksOutcome } from '../../../../contract/products/plan.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { readDraft, type Services, type Work } from '../../work.ts';
 import { sendOnce } from './send-once.ts';

@@ -1,4 +1,4 @@
-import type { Draft } from '../../../../contract/drafts.ts';
+import type { Draft } from '../../../../contract/listings/drafts.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import { readDraft, type Services } from '../../work.ts';
 

@@ -4,9 +4,9 @@ import type {
   CopySkill,
   CopySkillEntry,
   CopyValues,
-} from '../../../../contract/copy-skills.ts';
-import type { ProductView } from '../../../../contract/listing-jobs.ts';
-import { values } from '../../../../contract/sop-sku-limits.ts';
+} from '../../../../contract/products/copy-skills.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
+import { values } from '../../../../contract/skus/sop-sku-limits.ts';
 import { currentPlan } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { copyValue } from '../../../plan/sop-product-plan/index.ts';

@@ -1,10 +1,10 @@
+import { isRecord } from '../../../../contract/payload.ts';
 import {
   COPY_SKILLS,
   type CopySkill,
   type CopyValues,
   isSellersOwn,
-} from '../../../../contract/copy-skills.ts';
-import { isRecord } from '../../../../contract/payload.ts';
+} from '../../../../contract/products/copy-skills.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';

@@ -1,6 +1,6 @@
 import type { AnswerTo } from '../../../../contract/commands/on-products.ts';
-import type { CopyInfo } from '../../../../contract/copy-skills.ts';
 import { NOT_UNDERSTOOD } from '../../../../contract/phrases.ts';
+import type { CopyInfo } from '../../../../contract/products/copy-skills.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { copyInfo } from '../../../plan/sop-product-plan/index.ts';

@@ -4,10 +4,10 @@ import type {
   CopySkill,
   CopySkillEntry,
   CopyValues,
-} from '../../../../contract/copy-skills.ts';
-import { confirmedFacts, factText } from '../../../../contract/fact-texts.ts';
-import type { ProductView } from '../../../../contract/listing-jobs.ts';
-import type { PlanContext, TextFacts } from '../../../../contract/plan-proposal.ts';
+} from '../../../../contract/products/copy-skills.ts';
+import { confirmedFacts, factText } from '../../../../contract/products/fact-texts.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
+import type { PlanContext, TextFacts } from '../../../../contract/products/plan-proposal.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';

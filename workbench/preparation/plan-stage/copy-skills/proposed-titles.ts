@@ -1,6 +1,6 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { CopyCandidate } from '../../../../contract/copy-skills.ts';
-import type { PreparationRecord } from '../../../../contract/preparation.ts';
+import type { CopyCandidate } from '../../../../contract/products/copy-skills.ts';
+import type { PreparationRecord } from '../../../../contract/products/preparation.ts';
 import { adoptedSellingPoints } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { paidAnswer } from '../../paid-text-answers.ts';

@@ -1,6 +1,6 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import { COPY_SKILLS, type CopySkill } from '../../../../contract/copy-skills.ts';
 import { NOT_UNDERSTOOD } from '../../../../contract/phrases.ts';
+import { COPY_SKILLS, type CopySkill } from '../../../../contract/products/copy-skills.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 

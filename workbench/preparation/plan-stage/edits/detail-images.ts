@@ -1,4 +1,3 @@
-import { categoryNames } from '../../../../contract/drafts.ts';
 import {
   DETAIL_TYPES,
   type DetailDecision,
@@ -6,9 +5,10 @@ import {
   type DetailType,
   type ImageKind,
   type ImageSlot,
-} from '../../../../contract/image-suite.ts';
+} from '../../../../contract/images/suite.ts';
+import { categoryNames } from '../../../../contract/listings/drafts.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import {

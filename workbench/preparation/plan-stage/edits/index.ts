@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { ContentBundle, StyleReferences } from '../../../../contract/image-suite.ts';
+import type { ContentBundle, StyleReferences } from '../../../../contract/images/suite.ts';
 import { asList, isRecord } from '../../../../contract/payload.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { edit, rebindStyles } from '../../../../images/design/sop-image-content-v2/index.ts';
 import { createRegistry, storeIds } from '../../../../images/local/sop-store-style.ts';
 import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';

@@ -1,5 +1,5 @@
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
-import type { ExecutionPolicy } from '../../../../contract/product-plan.ts';
+import type { ExecutionPolicy } from '../../../../contract/products/plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import type { ActionStep } from '../../work.ts';
 import { shownPlan, storeRevision } from '../revise.ts';

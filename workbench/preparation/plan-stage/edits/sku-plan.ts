@@ -1,11 +1,11 @@
-import type { SpecOptions } from '../../../../contract/category-rules.ts';
 import type { Sent } from '../../../../contract/commands/on-products.ts';
-import { categoryNames } from '../../../../contract/drafts.ts';
-import type { ProductView } from '../../../../contract/listing-jobs.ts';
+import type { SpecOptions } from '../../../../contract/listings/category-rules.ts';
+import { categoryNames } from '../../../../contract/listings/drafts.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
-import { productCode } from '../../../../contract/product-codes.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
-import type { NameSource, SkuCombination, SkuPlan, SkuRuleOptions } from '../../../../contract/sku-plan.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
+import { productCode } from '../../../../contract/skus/codes.ts';
+import type { NameSource, SkuCombination, SkuPlan, SkuRuleOptions } from '../../../../contract/skus/plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { withCurrentSkus } from '../../../plan/current-skus.ts';
 import { areKnown, build, type SkuPlanParts, setNames } from '../../../plan/sop-sku-plan.ts';

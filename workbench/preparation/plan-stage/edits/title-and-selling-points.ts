@@ -1,6 +1,6 @@
-import type { SellingPoint } from '../../../../contract/image-suite.ts';
+import type { SellingPoint } from '../../../../contract/images/suite.ts';
 import { asText, isRecord } from '../../../../contract/payload.ts';
-import { type ProductPlan, TITLE_SOURCES } from '../../../../contract/product-plan.ts';
+import { type ProductPlan, TITLE_SOURCES } from '../../../../contract/products/plan.ts';
 import { type PlannedProduct, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';

@@ -1,5 +1,5 @@
-import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
+import type { PlanProposal } from '../../../../contract/products/plan-proposal.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { waitAtMost } from '../../../../platform/wait.ts';
 import { paidAnswer } from '../../paid-text-answers.ts';

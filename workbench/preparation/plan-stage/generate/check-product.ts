@@ -1,5 +1,5 @@
-import { confirmedFacts } from '../../../../contract/fact-texts.ts';
 import { IMAGES_FOLLOW_PLAN } from '../../../../contract/phrases.ts';
+import { confirmedFacts } from '../../../../contract/products/fact-texts.ts';
 import { adoptedTexts, skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { checkSellingPoints } from '../../../plan/sop-product-plan/index.ts';

@@ -1,6 +1,6 @@
 import { isFilled, isRecord, isTooDeep } from '../../../../contract/payload.ts';
-import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
-import type { PlanScope, ProductPlan, TitleDecision } from '../../../../contract/product-plan.ts';
+import type { PlanScope, ProductPlan, TitleDecision } from '../../../../contract/products/plan.ts';
+import type { PlanProposal } from '../../../../contract/products/plan-proposal.ts';
 import { only } from '../../../../images/plans/fields.ts';
 import { checkPlan } from '../../../../images/plans/sop-image-plan-capacity.ts';
 import { refuse } from '../../../../platform/refusal.ts';

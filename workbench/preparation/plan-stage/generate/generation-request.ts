@@ -1,9 +1,9 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import { categoryNames } from '../../../../contract/drafts.ts';
-import type { StyleReferences } from '../../../../contract/image-suite.ts';
+import type { StyleReferences } from '../../../../contract/images/suite.ts';
+import { categoryNames } from '../../../../contract/listings/drafts.ts';
 import { asText, isFilled } from '../../../../contract/payload.ts';
-import { PLAN_SCOPES, type PlanScope } from '../../../../contract/product-plan.ts';
-import type { SkuRuleOptions } from '../../../../contract/sku-plan.ts';
+import { PLAN_SCOPES, type PlanScope } from '../../../../contract/products/plan.ts';
+import type { SkuRuleOptions } from '../../../../contract/skus/plan.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';

@@ -1,5 +1,5 @@
-import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
+import type { PlanProposal } from '../../../../contract/products/plan-proposal.ts';
 import { build as buildContents } from '../../../../images/design/sop-image-content-v2/index.ts';
 import { build as buildDesigns } from '../../../../images/design/sop-image-director/index.ts';
 import {

@@ -1,7 +1,7 @@
-import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
-import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
-import type { ProductPlan, ProductPlanRecord, ProposalNotes } from '../../../../contract/product-plan.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
+import type { ProductPlan, ProductPlanRecord, ProposalNotes } from '../../../../contract/products/plan.ts';
+import type { PlanProposal } from '../../../../contract/products/plan-proposal.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { ruleHits, ruleWords } from '../../../plan/sop-product-plan/index.ts';
 import { markChanged } from '../../changes.ts';

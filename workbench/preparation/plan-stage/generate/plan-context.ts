@@ -1,7 +1,7 @@
-import { confirmedFacts } from '../../../../contract/fact-texts.ts';
-import type { PlanContext, PlanFacts, PlanOrder } from '../../../../contract/plan-proposal.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
-import { isComplaint } from '../../../../contract/product-reference.ts';
+import { confirmedFacts } from '../../../../contract/products/fact-texts.ts';
+import type { ProductPlan } from '../../../../contract/products/plan.ts';
+import type { PlanContext, PlanFacts, PlanOrder } from '../../../../contract/products/plan-proposal.ts';
+import { isComplaint } from '../../../../contract/products/reference.ts';
 import { photoForModels } from '../../../../platform/photo.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { offeredSkus } from '../../../plan/plan-hashes.ts';

@@ -1,7 +1,7 @@
 import { asList, isRecord } from '../../../../contract/payload.ts';
-import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
-import type { PlanScope, ProductPlan } from '../../../../contract/product-plan.ts';
-import type { SkuRuleOptions } from '../../../../contract/sku-plan.ts';
+import type { PlanScope, ProductPlan } from '../../../../contract/products/plan.ts';
+import type { PlanProposal } from '../../../../contract/products/plan-proposal.ts';
+import type { SkuRuleOptions } from '../../../../contract/skus/plan.ts';
 import { only } from '../../../../images/plans/fields.ts';
 import { isAdopted, type PlannedProduct, skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';

@@ -1,14 +1,14 @@
+import type { ImageSlot } from '../../../../contract/images/suite.ts';
+import { TITLE_LENGTH } from '../../../../contract/listings/text-limits.ts';
 import {
   COPY_SKILLS,
   type CopySkill,
   type CopySkillEntry,
   type CopySkills,
   isSellersOwn,
-} from '../../../../contract/copy-skills.ts';
-import { confirmedFacts, factText, skuValues } from '../../../../contract/fact-texts.ts';
-import type { ImageSlot } from '../../../../contract/image-suite.ts';
-import { TITLE_LENGTH } from '../../../../contract/listing-text-limits.ts';
-import type { PlannedSkuText, PlanScope, ProductPlan } from '../../../../contract/product-plan.ts';
+} from '../../../../contract/products/copy-skills.ts';
+import { confirmedFacts, factText, skuValues } from '../../../../contract/products/fact-texts.ts';
+import type { PlannedSkuText, PlanScope, ProductPlan } from '../../../../contract/products/plan.ts';
 import { adoptedTexts } from '../../../../images/plans/planned-product.ts';
 import { factsDigest, isOutdated, SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';
 import { type Copy, noteAdopted, usableCopy } from '../../adopted-copy.ts';

@@ -1,8 +1,8 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { asList, asText, isRecord } from '../../../../contract/payload.ts';
-import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
-import type { PreparationRecord } from '../../../../contract/preparation.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
+import type { IntakeReceipt } from '../../../../contract/products/photo-recognition.ts';
+import type { PreparationRecord } from '../../../../contract/products/preparation.ts';
 import { changed, markChanged } from '../../changes.ts';
 import { addFile } from '../../files/add-file.ts';
 import { viewProduct } from '../../product-view.ts';

@@ -1,7 +1,7 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { DraftForm, DraftSku } from '../../../../contract/drafts.ts';
-import type { ProductView } from '../../../../contract/listing-jobs.ts';
+import type { DraftForm, DraftSku } from '../../../../contract/listings/drafts.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
 import {
   DIRECTION_SECTIONS,
   type PlanSource,
@@ -10,10 +10,10 @@ import {
   type ProductDirections,
   type ProductFact,
   type TemplatePhotos,
-} from '../../../../contract/preparation.ts';
-import type { ProductReference } from '../../../../contract/product-reference.ts';
-import type { ProductTemplate } from '../../../../contract/product-template.ts';
-import type { DecidedPricing } from '../../../../contract/sku-matrix.ts';
+} from '../../../../contract/products/preparation.ts';
+import type { ProductReference } from '../../../../contract/products/reference.ts';
+import type { ProductTemplate } from '../../../../contract/products/template.ts';
+import type { DecidedPricing } from '../../../../contract/skus/matrix.ts';
 import { fileDigests } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { createProduct } from '../../create-product.ts';

@@ -2,16 +2,21 @@ import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { Payload } from '../../../../contract/commands/index.ts';
 import type { Sent } from '../../../../contract/commands/on-products.ts';
-import type { DraftForm } from '../../../../contract/drafts.ts';
-import type { ProductView } from '../../../../contract/listing-jobs.ts';
+import type { DraftForm } from '../../../../contract/listings/drafts.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
-import type { PlanSource, ProductData, ProductFact, Workflow } from '../../../../contract/preparation.ts';
-import type { DecidedPricing, SkuMapping } from '../../../../contract/sku-matrix.ts';
-import type { SourceSnapshot } from '../../../../contract/source-tables.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
+import type {
+  PlanSource,
+  ProductData,
+  ProductFact,
+  Workflow,
+} from '../../../../contract/products/preparation.ts';
+import type { DecidedPricing, SkuMapping } from '../../../../contract/skus/matrix.ts';
+import type { SourceSnapshot } from '../../../../contract/skus/source-tables.ts';
 import { bytesDigest, canonicalDigest } from '../../../../platform/digest.ts';
 import { readLimited } from '../../../../platform/files.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { read } from '../../../sources/sop-snapshot/index.ts';
+import { read } from '../../../../skus/tables/sop-snapshot/index.ts';
 import { createProduct } from '../../create-product.ts';
 import { viewProduct } from '../../product-view.ts';
 import type { Preparation } from '../../record.ts';

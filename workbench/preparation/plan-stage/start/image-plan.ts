@@ -1,7 +1,7 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { ImageDraft, NamedImagePlan } from '../../../../contract/image-plans.ts';
+import type { ImageDraft, NamedImagePlan } from '../../../../contract/images/plans.ts';
 import { asText } from '../../../../contract/payload.ts';
-import type { ImagePlanStart } from '../../../../contract/product-entry.ts';
+import type { ImagePlanStart } from '../../../../contract/products/entry.ts';
 import { createFrom, type NewPlanRequest } from '../../../../images/plans/sop-image-plan-library/index.ts';
 import { operate } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../../platform/refusal.ts';

@@ -1,5 +1,5 @@
-import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { isFilled } from '../../../../contract/payload.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
 import { viewProduct } from '../../product-view.ts';
 import { requireProduct } from '../../record.ts';
 import type { Services } from '../../work.ts';

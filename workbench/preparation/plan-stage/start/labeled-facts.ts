@@ -1,4 +1,4 @@
-import type { ProductFact } from '../../../../contract/preparation.ts';
+import type { ProductFact } from '../../../../contract/products/preparation.ts';
 
 const LABELED = /(?:^|[;；\n\r])[\t ]*(用途|适用场景|使用方法)[\t ]*[:：][\t ]*([^;；\n\r]+)/g;
 

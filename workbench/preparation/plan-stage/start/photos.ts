@@ -1,8 +1,8 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import { asList, asText, isFilled } from '../../../../contract/payload.ts';
-import { PHOTO_TYPES } from '../../../../contract/product-template.ts';
+import { PHOTO_TYPES } from '../../../../contract/products/template.ts';
+import { anchorRoles, classify } from '../../../../skus/photos/sop-source-images.ts';
 import { normalizeAnchorInput } from '../../../plan/sop-product-plan/index.ts';
-import { anchorRoles, classify } from '../../../sources/sop-source-images.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import { skuIdsByName } from '../../sop-product-intake/sku-names.ts';
 

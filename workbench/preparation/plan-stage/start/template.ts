@@ -1,7 +1,7 @@
 import { extname } from 'node:path';
-import type { ReferenceBinding } from '../../../../contract/attachments.ts';
-import type { DraftSku } from '../../../../contract/drafts.ts';
+import type { DraftSku } from '../../../../contract/listings/drafts.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
+import type { ReferenceBinding } from '../../../../contract/products/attachments.ts';
 import {
   countedIn,
   type FromTemplate,
@@ -10,7 +10,7 @@ import {
   photosNamed,
   sizeText,
   type TemplateSku,
-} from '../../../../contract/product-template.ts';
+} from '../../../../contract/products/template.ts';
 import type { WithFields } from '../../../../contract/with-fields.ts';
 import { bytesDigest, writtenDigest } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';

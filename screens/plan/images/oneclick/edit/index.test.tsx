@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { OneclickSet, OneclickSlot } from '../../../../../contract/oneclick-set.ts';
+import type { OneclickSet, OneclickSlot } from '../../../../../contract/images/oneclick-set.ts';
 import { EditDrawer, type LocalEdit } from './index.tsx';
 
 const slot = (versions: number) => {

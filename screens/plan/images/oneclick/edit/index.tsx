@@ -1,6 +1,6 @@
 import { Drawer, Image, Input } from 'antd';
 import { useId, useState } from 'react';
-import type { OneclickSet, OneclickSlot } from '../../../../../contract/oneclick-set.ts';
+import type { OneclickSet, OneclickSlot } from '../../../../../contract/images/oneclick-set.ts';
 import { ActionButton, useFocusAfter, useFocusInPlace } from '../../../../kit/actions/index.ts';
 import { Duration } from '../../../../kit/duration.tsx';
 import { localImageUrl } from '../../../../kit/local-image.ts';

@@ -1,4 +1,4 @@
-import { type ConfirmedIntake, INTAKE_VALUES } from '../../../../../contract/photo-recognition.ts';
+import { type ConfirmedIntake, INTAKE_VALUES } from '../../../../../contract/products/photo-recognition.ts';
 import type { IntakeValues } from './intake-values.ts';
 
 /** What the host gets when the seller confirms these values. */

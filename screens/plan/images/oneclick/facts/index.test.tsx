@@ -2,7 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { ConfirmedIntake, RecognizedIntake } from '../../../../../contract/photo-recognition.ts';
+import type {
+  ConfirmedIntake,
+  RecognizedIntake,
+} from '../../../../../contract/products/photo-recognition.ts';
 import type { PlannedJob } from '../../../open-product/index.ts';
 import { confirmedParams } from './confirmed-params.ts';
 import { OneClickIntakePanel } from './index.tsx';

@@ -1,7 +1,7 @@
 import { Alert, Input } from 'antd';
 import { useId, useState, useSyncExternalStore } from 'react';
-import type { RecognizedIntake } from '../../../../../contract/photo-recognition.ts';
-import { isMainPhoto } from '../../../../../contract/product-photos.ts';
+import type { RecognizedIntake } from '../../../../../contract/products/photo-recognition.ts';
+import { isMainPhoto } from '../../../../../contract/products/photos.ts';
 import { ActionButton } from '../../../../kit/actions/index.ts';
 import { followedState } from '../../../../kit/followed-state.ts';
 import { useModelPrice } from '../../../../kit/page/index.ts';

@@ -1,4 +1,4 @@
-import type { PhotoRole } from '../../../../../contract/attachments.ts';
+import type { PhotoRole } from '../../../../../contract/products/attachments.ts';
 import {
   INTAKE_VALUES,
   type IntakeValue,
@@ -6,8 +6,8 @@ import {
   type ReceiptPhoto,
   type ReceiptSku,
   type RecognizedIntake,
-} from '../../../../../contract/photo-recognition.ts';
-import { isMainPhoto } from '../../../../../contract/product-photos.ts';
+} from '../../../../../contract/products/photo-recognition.ts';
+import { isMainPhoto } from '../../../../../contract/products/photos.ts';
 
 /** What was recognised, as the seller corrects and confirms it. */
 export interface IntakeValues {

@@ -1,7 +1,7 @@
 import { Select } from 'antd';
 import { useState } from 'react';
-import type { PhotoRole } from '../../../../../contract/attachments.ts';
-import { photoId } from '../../../../../contract/product-photos.ts';
+import type { PhotoRole } from '../../../../../contract/products/attachments.ts';
+import { photoId } from '../../../../../contract/products/photos.ts';
 import { LargePhotos } from '../../../../kit/large-photos.tsx';
 import type { PlannedJob } from '../../../open-product/index.ts';
 import { openProduct } from '../../../open-product/open-products.ts';

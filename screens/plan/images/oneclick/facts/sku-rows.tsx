@@ -1,7 +1,7 @@
 import type { InputHTMLAttributes } from 'react';
-import { type DraftSku, skuLabel } from '../../../../../contract/drafts.ts';
 import { LONGEST_UNIT } from '../../../../../contract/image-limits.ts';
-import type { IntakeValue, ReceiptSku } from '../../../../../contract/photo-recognition.ts';
+import { type DraftSku, skuLabel } from '../../../../../contract/listings/drafts.ts';
+import type { IntakeValue, ReceiptSku } from '../../../../../contract/products/photo-recognition.ts';
 import { TextCell } from '../../../../kit/sku-table/index.ts';
 import { typedQuantity } from '../../../../kit/typed-counts.ts';
 import { isRefused, sourcedValue } from './intake-values.ts';

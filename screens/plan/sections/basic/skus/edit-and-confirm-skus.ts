@@ -1,16 +1,16 @@
-import { type DraftSku, emptySku } from '../../../../../contract/drafts.ts';
-import { typedSpecValue } from '../../../../../contract/listing-text-limits.ts';
+import type { StatedPhoto } from '../../../../../contract/images/source-images.ts';
+import { type DraftSku, emptySku } from '../../../../../contract/listings/drafts.ts';
+import { typedSpecValue } from '../../../../../contract/listings/text-limits.ts';
 import { isRecord } from '../../../../../contract/payload.ts';
 import {
   INTAKE_VALUES,
   type IntakeCandidate,
   type IntakeValue,
   type SourcedValue,
-} from '../../../../../contract/photo-recognition.ts';
-import type { ProductData } from '../../../../../contract/preparation.ts';
-import { photoId } from '../../../../../contract/product-photos.ts';
-import { hasOwnPrices } from '../../../../../contract/sku-matrix.ts';
-import type { StatedPhoto } from '../../../../../contract/source-images.ts';
+} from '../../../../../contract/products/photo-recognition.ts';
+import { photoId } from '../../../../../contract/products/photos.ts';
+import type { ProductData } from '../../../../../contract/products/preparation.ts';
+import { hasOwnPrices } from '../../../../../contract/skus/matrix.ts';
 import { eachSku } from '../../../../builder/draft-editor/index.ts';
 import { SAVE_LIMIT } from '../../../../kit/time-limit.ts';
 import { isTypingTaken } from '../../../../kit/unsaved-texts.ts';

@@ -1,8 +1,8 @@
 import { Input, Select } from 'antd';
 import { useState } from 'react';
 import { typedAmount, typedNumber, yuan } from '../../../../../contract/money.ts';
-import type { ProductData } from '../../../../../contract/preparation.ts';
-import { hasOwnPrices, type PricingRule } from '../../../../../contract/sku-matrix.ts';
+import type { ProductData } from '../../../../../contract/products/preparation.ts';
+import { hasOwnPrices, type PricingRule } from '../../../../../contract/skus/matrix.ts';
 import { ActionButton } from '../../../../kit/actions/index.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
 import { useTypedText } from '../../../../kit/typed-text.ts';

@@ -1,12 +1,12 @@
-import type { Attachment } from '../../../../../contract/attachments.ts';
-import type { DraftSku } from '../../../../../contract/drafts.ts';
+import type { DraftSku } from '../../../../../contract/listings/drafts.ts';
 import { asText, isRecord } from '../../../../../contract/payload.ts';
+import type { Attachment } from '../../../../../contract/products/attachments.ts';
 import {
   INTAKE_VALUES,
   type IntakeCandidate,
   type IntakeValue,
-} from '../../../../../contract/photo-recognition.ts';
-import { showsProduct } from '../../../../../contract/product-photos.ts';
+} from '../../../../../contract/products/photo-recognition.ts';
+import { showsProduct } from '../../../../../contract/products/photos.ts';
 import type { PlannedJob } from '../../../open-product/index.ts';
 
 /** A SKU with what was recognised about it when the product was taken in. */

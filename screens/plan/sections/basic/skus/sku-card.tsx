@@ -1,6 +1,6 @@
 import { CheckOutlined } from '@ant-design/icons';
-import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
-import { hasOwnPrices } from '../../../../../contract/sku-matrix.ts';
+import type { PlanMaterial } from '../../../../../contract/images/plans.ts';
+import { hasOwnPrices } from '../../../../../contract/skus/matrix.ts';
 import { askForBatchTools } from '../../../../builder/sku-table/index.ts';
 import { ActionButton, RunButton } from '../../../../kit/actions/index.ts';
 import type { Navigate } from '../../../../kit/navigate.ts';

@@ -1,8 +1,8 @@
 import { memo } from 'react';
-import { type DraftSku, skuLabel } from '../../../../../contract/drafts.ts';
-import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
+import type { PlanMaterial } from '../../../../../contract/images/plans.ts';
+import { type DraftSku, skuLabel } from '../../../../../contract/listings/drafts.ts';
 import { isPrice, LOSS, typedPrice } from '../../../../../contract/money.ts';
-import type { IntakeValue } from '../../../../../contract/photo-recognition.ts';
+import type { IntakeValue } from '../../../../../contract/products/photo-recognition.ts';
 import { isSoldAtLoss } from '../../../../../contract/readiness/skus.ts';
 import { sellerText } from '../../../../../contract/seller-texts.ts';
 import { TextCell } from '../../../../kit/sku-table/index.ts';

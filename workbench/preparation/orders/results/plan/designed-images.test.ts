@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../../../../contract/commands/index.ts';
-import type { ImageSlot } from '../../../../../contract/image-suite.ts';
-import type { ProductionInput } from '../../../../../contract/orders.ts';
+import type { ImageSlot } from '../../../../../contract/images/suite.ts';
+import type { ProductionInput } from '../../../../../contract/products/orders.ts';
 import {
   buildContext,
   buildPrompt,
@@ -12,7 +12,7 @@ import { create } from '../../../../../images/plans/sop-image-lineage.ts';
 import { testPlannedProduct } from '../../../../../images/plans/test-planned-product.ts';
 import { capabilityFor } from '../../../../../images/providers/sop-image-capabilities.ts';
 import { textDigest, writtenDigest } from '../../../../../platform/digest.ts';
-import { sourceImages } from '../../../../sources/sop-source-images.ts';
+import { sourceImages } from '../../../../../skus/photos/sop-source-images.ts';
 import { openPlan } from './test-ordered-plan.ts';
 
 /** A product whose designed images were changed by the seller: one is moved, one removed. Then they are ordered. */

@@ -1,7 +1,7 @@
 import type { Payload } from '../../../../../contract/commands/index.ts';
-import type { ImageSlot } from '../../../../../contract/image-suite.ts';
-import type { ProductionInput } from '../../../../../contract/orders.ts';
+import type { ImageSlot } from '../../../../../contract/images/suite.ts';
 import { asList, isRecord } from '../../../../../contract/payload.ts';
+import type { ProductionInput } from '../../../../../contract/products/orders.ts';
 import type { PlanningContext } from '../../../../../images/design/planning-context.ts';
 import { validateBundle } from '../../../../../images/design/sop-image-director/index.ts';
 import { writtenDigest } from '../../../../../platform/digest.ts';

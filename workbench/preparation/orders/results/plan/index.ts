@@ -1,7 +1,7 @@
 import type { Payload } from '../../../../../contract/commands/index.ts';
-import { IMAGE_KINDS, type ImageSlot } from '../../../../../contract/image-suite.ts';
-import type { DeliveredAsset, ProductionInput } from '../../../../../contract/orders.ts';
+import { IMAGE_KINDS, type ImageSlot } from '../../../../../contract/images/suite.ts';
 import { asList, isFilled, isRecord } from '../../../../../contract/payload.ts';
+import type { DeliveredAsset, ProductionInput } from '../../../../../contract/products/orders.ts';
 import { planningContext } from '../../../../../images/design/planning-context.ts';
 import { refuse } from '../../../../../platform/refusal.ts';
 import { same } from '../../../digests.ts';

@@ -1,7 +1,11 @@
 import type { Payload } from '../../../../../contract/commands/index.ts';
-import { type ImageSlot, KIND_NAMES } from '../../../../../contract/image-suite.ts';
-import type { DeliveredAsset, ImageReview, ProductionInput } from '../../../../../contract/orders.ts';
+import { type ImageSlot, KIND_NAMES } from '../../../../../contract/images/suite.ts';
 import { isRecord } from '../../../../../contract/payload.ts';
+import type {
+  DeliveredAsset,
+  ImageReview,
+  ProductionInput,
+} from '../../../../../contract/products/orders.ts';
 import { refuse } from '../../../../../platform/refusal.ts';
 import { same } from '../../../digests.ts';
 

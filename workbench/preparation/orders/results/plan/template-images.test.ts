@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../../../../contract/commands/index.ts';
-import type { ImageSlot } from '../../../../../contract/image-suite.ts';
-import type { DeliveredAsset } from '../../../../../contract/orders.ts';
-import type { SourceImage } from '../../../../../contract/source-images.ts';
+import type { SourceImage } from '../../../../../contract/images/source-images.ts';
+import type { ImageSlot } from '../../../../../contract/images/suite.ts';
+import type { DeliveredAsset } from '../../../../../contract/products/orders.ts';
 import { create } from '../../../../../images/plans/sop-image-lineage.ts';
 import { testAttachment, testPlannedProduct } from '../../../../../images/plans/test-planned-product.ts';
 import { textDigest, writtenDigest } from '../../../../../platform/digest.ts';
-import { sourceImages } from '../../../../sources/sop-source-images.ts';
+import { sourceImages } from '../../../../../skus/photos/sop-source-images.ts';
 import { plannedSlots, requirePlanned } from './index.ts';
 import { openPlan } from './test-ordered-plan.ts';
 

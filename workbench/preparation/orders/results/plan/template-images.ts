@@ -1,5 +1,7 @@
 import type { Payload } from '../../../../../contract/commands/index.ts';
-import { type ContentBundle, type ImageSlot, stylePhotoId } from '../../../../../contract/image-suite.ts';
+import type { SourceImage } from '../../../../../contract/images/source-images.ts';
+import { type ContentBundle, type ImageSlot, stylePhotoId } from '../../../../../contract/images/suite.ts';
+import { asList, isFilled, isRecord } from '../../../../../contract/payload.ts';
 import type {
   BackgroundReceipt,
   DeliveredAsset,
@@ -7,9 +9,7 @@ import type {
   ImageTransform,
   ProductionInput,
   ReviewEntry,
-} from '../../../../../contract/orders.ts';
-import { asList, isFilled, isRecord } from '../../../../../contract/payload.ts';
-import type { SourceImage } from '../../../../../contract/source-images.ts';
+} from '../../../../../contract/products/orders.ts';
 import type { PlanningContext } from '../../../../../images/design/planning-context.ts';
 import { validateDetail } from '../../../../../images/design/sop-detail-template/index.ts';
 import { validateBundle } from '../../../../../images/design/sop-image-content-v2/index.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import type { Payload } from '../../../../../contract/commands/index.ts';
-import type { ImageDraft } from '../../../../../contract/image-plans.ts';
+import type { ImageDraft } from '../../../../../contract/images/plans.ts';
 import type { PlannedProduct } from '../../../../../images/plans/planned-product.ts';
 import { operate } from '../../../../../images/plans/sop-image-workbench/index.ts';
 import { newPreparation, type ProductDraft, type ProductJob } from '../../../record.ts';
