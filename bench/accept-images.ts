@@ -91,7 +91,11 @@ async function withImage(slot: ConnectorSlot, picture: Buffer, folder: string): 
     state: 'completed',
     asset: { kind, order, path, sha256, width, height, ...(kind === 'sku' && { sku_ids }) },
     review: {
-      ...{ passed: true, anchor_verified: true, asset_sha256: sha256, checks: { issues: [] }, at: '' },
+      passed: true,
+      anchor_verified: true,
+      asset_sha256: sha256,
+      checks: { issues: [] },
+      at: '',
       observed: [{ observed_role_id: role, observed_image_type: image_type }],
     },
   };

@@ -17,7 +17,11 @@ export async function writeFullRound(root: string, store: string): Promise<strin
     stores: [store],
     photos: [{ name: '正面.png', bytes: await photo(0) }],
     skus: Array.from({ length: SKUS }, (_, index) => ({
-      ...{ code: `BOX-${index + 1}`, value1: `${index + 10}升`, value2: '', price: 39.9, stock: 500 },
+      code: `BOX-${index + 1}`,
+      value1: `${index + 10}升`,
+      value2: '',
+      price: 39.9,
+      stock: 500,
     })),
   });
   const records = await openRecords(join(root, 'runtime/app.db'));

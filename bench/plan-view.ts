@@ -109,7 +109,10 @@ function adoptPlan(product: PlannedProduct, builder_id: string): void {
     adopted_at,
     execution_ready_plan: executionReadyPlan({ planVersionId: plan_version_id, state: 'adopted' }),
     adopted_version: {
-      ...{ id: plan_version_id, revision, adopted_at, builder_id },
+      id: plan_version_id,
+      revision,
+      adopted_at,
+      builder_id,
       plan_hash: planHash(adopted),
       builder_snapshot: takeSnapshot(adopted, form, true),
     },

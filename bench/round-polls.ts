@@ -18,8 +18,12 @@ export function changedImageFigure(): Promise<number> {
   return withFullRound(async ({ page, requests, waitForPolls }, plan_id) => {
     const read = requests('v2_thumbnail');
     const change = {
-      ...{ action: 'v2_image', operation: 'switch', version_id: EARLIER_VERSION },
-      ...{ plan_id, link_id: 'link-7', slot_id: 'image-3' },
+      action: 'v2_image',
+      operation: 'switch',
+      version_id: EARLIER_VERSION,
+      plan_id,
+      link_id: 'link-7',
+      slot_id: 'image-3',
     };
     await page.evaluate(change => window.listingApp.invoke('tasks.multi_link', change), change);
     await waitForPolls(3);

@@ -38,7 +38,8 @@ export async function changedRoundFigure(): Promise<number> {
 async function writeRounds(root: string): Promise<string> {
   const { data } = await testPhoto('photo.png');
   const parent_record_id = await listProduct(root, {
-    ...{ title: '折叠收纳箱家用大容量衣物整理箱', stores: [STORE] },
+    title: '折叠收纳箱家用大容量衣物整理箱',
+    stores: [STORE],
     photos: [{ name: '正面.png', bytes: Buffer.from(data, 'base64') }],
     skus: [{ code: 'BOX', value1: '20升', value2: '', price: 39.9, stock: 500 }],
   });

@@ -72,9 +72,16 @@ async function withOffers(measure: (page: Page) => Promise<number>): Promise<num
     ] as const) {
       const payload = { ...offerWith(title, colours), images } as QueuedPreview;
       await invokeFrom(page)('sourcing1688.record_save', {
-        ...{ id: payload.record_id, title, payload, status: 'skipped', force_new: true },
-        ...{ offer_id: payload.source.id ?? '', source_url: payload.source_url, plan_id: '' },
-        ...{ image_dir: pictureFolder(program.root, payload.source.id), failure_reason: '' },
+        id: payload.record_id,
+        title,
+        payload,
+        status: 'skipped',
+        force_new: true,
+        offer_id: payload.source.id ?? '',
+        source_url: payload.source_url,
+        plan_id: '',
+        image_dir: pictureFolder(program.root, payload.source.id),
+        failure_reason: '',
       });
     }
     return await measure(page);

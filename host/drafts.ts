@@ -38,7 +38,12 @@ async function pickImages(payload: PickedImages, host: Host): Promise<DraftWithI
   if (!paths) return null;
   const add = (revision: number) =>
     host.invoke('builder.add_images', {
-      ...{ id, revision, category, replace_id, sku_id, paths },
+      id,
+      revision,
+      category,
+      replace_id,
+      sku_id,
+      paths,
       usable_only: true,
     });
   return add(revision).catch(async error => {

@@ -88,14 +88,25 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
   const templates = () => readTemplates(resources);
   const single = createSingleImages({
     ...place,
-    ...{ invoke, channels, builtin, provider, templates, simulated },
+    invoke,
+    channels,
+    builtin,
+    provider,
+    templates,
+    simulated,
   });
 
   // Nothing waits for these two.
   installChannels().catch(error => log(`built-in channels not ready ${traceOf(error)}`));
   single.finishPaid().catch(error => log(`paid images not finished ${traceOf(error)}`));
   return {
-    ...{ channels, builtin, single, provider, oneclickProvider, reportingProvider, simulated },
+    channels,
+    builtin,
+    single,
+    provider,
+    oneclickProvider,
+    reportingProvider,
+    simulated,
     state: place.state,
   };
 

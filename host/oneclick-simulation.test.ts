@@ -14,12 +14,19 @@ test('without an account, ten simulated images are planned, made and checked', a
   const { root, product } = await testProject(t);
   prepareImageSimulation(root);
   const { channels, state, oneclickProvider } = openImageServices({
-    ...{ root, resources: '', simulated: true, log: () => {} },
+    root,
+    resources: '',
+    simulated: true,
+    log: () => {},
     invoke: () => Promise.reject(new Error('not needed')),
   });
   const sets = create({
-    ...{ root, state, channels, production: oneclickProvider },
-    ...{ hasTextKey: async () => true, forbiddenIn: () => '' },
+    root,
+    state,
+    channels,
+    production: oneclickProvider,
+    hasTextKey: async () => true,
+    forbiddenIn: () => '',
   });
   const wish = { job_id: JOB };
   const run = async (sent: object) => {

@@ -60,7 +60,11 @@ export function openSourcing(surroundings: Surroundings): HostSourcing {
   async function load(): Promise<Sourcing> {
     loading ??= import('../sourcing/create.ts').then(({ create }) => {
       sourcing = create({
-        ...{ root, comeBack, wait, now, ask: desktop.ask },
+        root,
+        comeBack,
+        wait,
+        now,
+        ask: desktop.ask,
         invoke: invoked,
         send: event => post({ ...event }),
       });

@@ -87,11 +87,16 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     faults: recoveryAcceptance,
   });
   const productReader = openProductReader({
-    ...{ root, desktop, log },
+    root,
+    desktop,
+    log,
     comeBack: async () => window?.focus(),
   });
   const sourcing = openSourcing({
-    ...{ root, desktop, invokeSidecar: sidecar.invoke, post: postEvent },
+    root,
+    desktop,
+    invokeSidecar: sidecar.invoke,
+    post: postEvent,
     invoke: (type, ...payload) => router.invoke(type, ...payload),
     comeBack: async () => window?.focus(),
   });
@@ -146,7 +151,16 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     if (window?.closed) return;
     const { openBackground } = await import('./background.ts');
     background ??= openBackground({
-      ...{ paths, version, desktop, sidecar, invoke, productReader, sourcing, roundImages, log, onUpdate },
+      paths,
+      version,
+      desktop,
+      sidecar,
+      invoke,
+      productReader,
+      sourcing,
+      roundImages,
+      log,
+      onUpdate,
     });
     backgroundOpened.resolve(background);
     await background.pageLoaded();

@@ -46,12 +46,18 @@ export function openWindowless(
     },
   });
   const sourcing = openSourcing({
-    ...{ ...clock, root, desktop, post, invokeSidecar: sidecar.invoke },
+    ...clock,
+    root,
+    desktop,
+    post,
+    invokeSidecar: sidecar.invoke,
     invoke: (type, ...payload) => router.invoke(type, ...payload),
     comeBack: async () => {},
   });
   const { host } = standInHost({
-    ...{ root, sourcing, desktop },
+    root,
+    sourcing,
+    desktop,
     invokeSidecar: sidecar.invoke,
     workbench: () => workbench,
   });
@@ -60,7 +66,13 @@ export function openWindowless(
   const { productReader, updates } = host;
   const images = openImageServices({ ...paths, simulated: isImageSimulation(), invoke, log });
   const workbench = openWorkbench({
-    ...{ paths, desktop, updates, images, invoke, productReader, log: console.error },
+    paths,
+    desktop,
+    updates,
+    images,
+    invoke,
+    productReader,
+    log: console.error,
     version: '1.0.0',
   });
   return {

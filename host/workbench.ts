@@ -86,11 +86,19 @@ async function startWorkbench(surroundings: Surroundings) {
     );
   }
   const entry = openProductEntry({
-    ...{ root, invoke, jobs },
+    root,
+    invoke,
+    jobs,
     readReference: url => productReader.read(url, { reviews: true }),
   });
   const suites = createSuites({
-    ...{ root, state, version, channels, provider, invoke, simulated },
+    root,
+    state,
+    version,
+    channels,
+    provider,
+    invoke,
+    simulated,
     service: jobs,
     folderOf: (job, request) => requestFolder(root, job, request),
     // Without a set, or with a damaged one, there is nothing to say about it.
@@ -105,7 +113,9 @@ async function startWorkbench(surroundings: Surroundings) {
     chooseSaveTarget: desktop.chooseSaveTarget,
   });
   const instructions = createInstructions({
-    ...{ root, resources: paths.resources, readProduct: jobs.open },
+    root,
+    resources: paths.resources,
+    readProduct: jobs.open,
     jobFolder: id => jobFolder(root, id),
     chooseFiles: desktop.chooseFiles,
     chooseSaveTarget: desktop.chooseSaveTarget,

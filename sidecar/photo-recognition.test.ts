@@ -14,8 +14,14 @@ test('photos get a role by their names, and SKUs keep what was known about them'
   writeScript(root, { model_ms: 50 });
   const sidecar = startSidecar(t, root);
   const sku = (ref_key: string, source_unit: string): IntakeSku => ({
-    ...{ ref_key, id: null, source_template_row: '', source_origin: '', title_context: '' },
-    ...{ source_specification: '白色', source_quantity: 2, source_unit },
+    ref_key,
+    id: null,
+    source_template_row: '',
+    source_origin: '',
+    title_context: '',
+    source_specification: '白色',
+    source_quantity: 2,
+    source_unit,
   });
   const recognize = async (name: string) => {
     const dimensions = { width: 800, height: 800 };
@@ -43,8 +49,10 @@ test('photos get a role by their names, and SKUs keep what was known about them'
   const { sku_candidates, common_unit } = await units(sku('s1', '套'), sku('s2', ''));
   assert.equal(common_unit, '套');
   assert.deepEqual(sku_candidates?.[0], {
-    ...{ ref_key: 's1', source_specification: '白色' },
-    ...{ source_quantity: 2, source_unit: '套' },
+    ref_key: 's1',
+    source_specification: '白色',
+    source_quantity: 2,
+    source_unit: '套',
   });
   assert.equal((await units(sku('s1', '套'), sku('s2', '个'))).common_unit, '件');
 

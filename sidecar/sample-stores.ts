@@ -31,7 +31,10 @@ export function sampleStores(time: Date): Store[] {
       record_id: 'recstore02',
       name: '小满厨房',
       fields: {
-        ...{ 店铺编号: 'ST02', 店铺后台名称: KITCHEN.platform_name, 是否启用: '是', ...TERMS },
+        店铺编号: 'ST02',
+        店铺后台名称: KITCHEN.platform_name,
+        是否启用: '是',
+        ...TERMS,
         资质: '有',
       },
       local_group: '家居',
@@ -43,7 +46,10 @@ export function sampleStores(time: Date): Store[] {
       record_id: 'recstore03',
       name: '云栖收纳',
       fields: {
-        ...{ 店铺编号: 'ST03', 店铺后台名称: STORAGE.platform_name, 是否启用: '是', ...TERMS },
+        店铺编号: 'ST03',
+        店铺后台名称: STORAGE.platform_name,
+        是否启用: '是',
+        ...TERMS,
         必填属性: '产地、执行标准',
       },
       local_group: '家居',

@@ -102,7 +102,11 @@ async function readStoreTable(sidecar: Sidecar): Promise<void> {
         records.read(STORES, row.record_id) ?? row;
       saveStore(records, {
         ...row,
-        ...{ logged_in, local_group, login_status, last_checked, platform_identity },
+        logged_in,
+        local_group,
+        login_status,
+        last_checked,
+        platform_identity,
       });
     }
     const listed = new Set(rows.map(row => row.record_id));

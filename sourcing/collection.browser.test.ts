@@ -46,7 +46,9 @@ const answers: Record<string, unknown> = {
 
 function openCollection(): Collection {
   return createCollection({
-    ...{ root, reader, openWindow: reader.open },
+    root,
+    reader,
+    openWindow: reader.open,
     invoke: (async type => structuredClone(answers[type])) as Invoke,
     records: {
       async take(step, _, change) {

@@ -30,7 +30,10 @@ test('an offer whose pictures were deleted opens with the others, and says so', 
   writeFileSync(join(folder, '..', 'record.json'), 'no picture');
 
   const sourcing = create({
-    ...{ root, send() {}, ask: async () => 0, comeBack: async () => {} },
+    root,
+    send() {},
+    ask: async () => 0,
+    comeBack: async () => {},
     invoke: (async type => {
       assert.equal(type, 'sourcing1688.record_get');
       return { id: 'a', payload };
@@ -55,7 +58,10 @@ test('an offer no longer waits when its decision was stored just before the prog
 
   let record: Partial<SourcingRecord> | undefined;
   const sourcing = create({
-    ...{ root, send() {}, ask: async () => 0, comeBack: async () => {} },
+    root,
+    send() {},
+    ask: async () => 0,
+    comeBack: async () => {},
     invoke: (async () => record ?? assert.fail('采集记录不存在')) as Invoke,
   });
   const awaited = async () => (await sourcing.status()).awaiting_record_id;
@@ -75,7 +81,10 @@ test('a list without what only some sidecars tell is shown with all else', async
     thumbnail: null,
   };
   const sourcing = create({
-    ...{ root: tmpdir(), send() {}, ask: async () => 0, comeBack: async () => {} },
+    root: tmpdir(),
+    send() {},
+    ask: async () => 0,
+    comeBack: async () => {},
     invoke: (async () => ({ items: [row] })) as Invoke,
   });
   const { items, total, queue_summary } = await sourcing.list({});

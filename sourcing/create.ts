@@ -91,14 +91,20 @@ export function create(options: SourcingOptions): Sourcing {
   const reader = createOfferReader({ root });
   const records = openRecords(root, invoke);
   const shared = {
-    ...{ root, invoke, records, mayGoOn, now },
+    root,
+    invoke,
+    records,
+    mayGoOn,
+    now,
     tell: send,
     wait: async (ms: number) => void (await untilHalted(wait(ms))),
   };
   const queue = createQueue({ ...shared, ask: askAbout });
   const toFront = () => comeBack().catch(() => {});
   const collection = createCollection({
-    ...{ ...shared, reader, openWindow },
+    ...shared,
+    reader,
+    openWindow,
     async present(preview) {
       send({ type: 'sourcing1688.preview', preview: await withPlaces(preview) });
       await toFront();

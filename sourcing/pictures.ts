@@ -138,7 +138,9 @@ function summaryOf(images: SourcingImage[]): ImageSummary {
   const count = (status: SourcingImage['status']) => images.filter(image => image.status === status).length;
   return {
     total: images.length,
-    ...{ saved: count('saved'), failed: count('failed'), limited: count('limited') },
+    saved: count('saved'),
+    failed: count('failed'),
+    limited: count('limited'),
     ai_selected: 0,
     selected_counts: { primary: 0, sku: 0, detail: 0 },
   };

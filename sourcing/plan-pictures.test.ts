@@ -10,7 +10,14 @@ const MEGABYTE = 1024 * 1024;
 
 test('the plan gets main pictures, one for each first value of the SKUs, then details', () => {
   const image = (kind: SourcingImage['kind'], name: string, size = 1): SourcingImage => ({
-    ...{ kind, name, url: name, size, order: 0, sha256: '', status: 'saved', selected_for_ai: false },
+    kind,
+    name,
+    url: name,
+    size,
+    order: 0,
+    sha256: '',
+    status: 'saved',
+    selected_for_ai: false,
   });
   const list = (kind: 'primary' | 'detail', count: number, size?: number) =>
     Array.from({ length: count }, (_, index) => image(kind, `${kind}${index}`, size));

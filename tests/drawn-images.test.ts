@@ -26,7 +26,8 @@ test('images of a product that another program has started are drawn here, and e
     SKU: ['棕色', '黑色'].map(sku),
   });
   const { id } = await send('POST', 'product-plans', {
-    ...{ external_request_id: 'shop-order-1', image_plan_start: 'system_default' },
+    external_request_id: 'shop-order-1',
+    image_plan_start: 'system_default',
     template_file: { name: '资料.xlsx', data: template.toString('base64') },
   });
 

@@ -20,7 +20,8 @@ const open = (name: string) => page.locator(`.nav-menu button[data-page=${name}]
 before(async () => {
   const photo = Buffer.from((await testPhoto('照片.png', { shade: 90 })).data, 'base64');
   await listProduct(root, {
-    ...{ title: '加厚陶瓷马克杯', stores: ['recstore01', 'recstore02'] },
+    title: '加厚陶瓷马克杯',
+    stores: ['recstore01', 'recstore02'],
     attributes: [{ name: '材质', value: '陶瓷' }],
     skus: [{ code: 'MUG', value1: '奶白', value2: '', price: 39.9, stock: 500 }],
     photos: [{ name: '照片.png', bytes: photo }],

@@ -26,8 +26,12 @@ before(async () => {
   const photo = await testPhoto('照片.png', { shade: 90 });
   writeFileSync(PHOTO, photo.data, 'base64');
   await program.invoke('sop.image_profile_save', {
-    ...{ id: 'own', name: '我的通道', protocol: 'ark_seedream_5_flash' },
-    ...{ base_url: ARK.address, model: ARK.imagesModel, api_key: KEY },
+    id: 'own',
+    name: '我的通道',
+    protocol: 'ark_seedream_5_flash',
+    base_url: ARK.address,
+    model: ARK.imagesModel,
+    api_key: KEY,
   });
 });
 after(async () => {

@@ -36,15 +36,15 @@ test('a model paints the scenes and the background that the seller has chosen, a
   const template_file = { name: '资料.xlsx', data: template.toString('base64') };
   const { id } = await send('POST', 'product-plans', { external_request_id: 'shop-order-1', template_file });
   await invokeFrom(page)('sop.image_profile_save', {
-    ...{
-      id: 'own',
-      name: '我的即梦',
-      protocol: 'jimeng46_cv',
-      access_key_id: 'id',
-      secret_access_key: 'key',
-    },
-    ...{ base_url: JIMENG.address, model: JIMENG.model },
-    ...{ storage_bucket: 'sellers-photos', storage_region: 'cn-beijing' },
+    id: 'own',
+    name: '我的即梦',
+    protocol: 'jimeng46_cv',
+    access_key_id: 'id',
+    secret_access_key: 'key',
+    base_url: JIMENG.address,
+    model: JIMENG.model,
+    storage_bucket: 'sellers-photos',
+    storage_region: 'cn-beijing',
   } as never);
 
   await openSection(id, '基础资料');

@@ -83,8 +83,14 @@ async function propose(request_id: string): Promise<string> {
   const mode = { product_plan_mode: true, unified_image_system: true, image_content_version: 2 } as const;
   const { id } = await invoke('sop.plan_start', {
     ...mode,
-    ...{ request_id, name: `玻璃保鲜盒 ${request_id}`, template_token, content: WISH, materials: '密封耐热' },
-    ...{ image_system_version: 2, image_plan_start: 'system_default', reference_strategy: 'optimized' },
+    request_id,
+    name: `玻璃保鲜盒 ${request_id}`,
+    template_token,
+    content: WISH,
+    materials: '密封耐热',
+    image_system_version: 2,
+    image_plan_start: 'system_default',
+    reference_strategy: 'optimized',
     attachments: await Promise.all(photos),
   });
   await act(id, 'plan_generate', { ...mode, content: WISH, scope: 'full' });

@@ -117,7 +117,11 @@ test('images that a local client delivers arrive once, also when the program is 
   await send('POST', `preparation-jobs/${product}/claim`, { request_id, producer: PRODUCER });
   const skus = order.input.form?.skus?.map(({ id }) => id);
   const receipt = {
-    ...{ job_id: product, builder_id: order.builder_id, request_id, input_revision, input_digest },
+    job_id: product,
+    builder_id: order.builder_id,
+    request_id,
+    input_revision,
+    input_digest,
     producer: PRODUCER,
     receipt_id: 'studio-1',
     evidence: '逐张看图',

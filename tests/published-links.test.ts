@@ -30,13 +30,18 @@ before(async () => {
   setStores({ recstore02: 'refuse' });
   const photo = async (shade: number) => Buffer.from((await testPhoto('照片.png', { shade })).data, 'base64');
   const parent_record_id = await listProduct(root, {
-    ...{ title: '加厚陶瓷马克杯', stores: STORES, attributes: [{ name: '材质', value: '陶瓷' }] },
+    title: '加厚陶瓷马克杯',
+    stores: STORES,
+    attributes: [{ name: '材质', value: '陶瓷' }],
     skus: [{ code: 'MUG', value1: '奶白', value2: '', price: 39.9, stock: 500 }],
     photos: [{ name: '照片.png', bytes: await photo(90) }],
   });
   const records = await openRecords(join(root, 'runtime/app.db'));
   await writeFinishedRound(root, records, {
-    ...{ parent_record_id, store_record_ids: STORES, link_count: LINKS, photo },
+    parent_record_id,
+    store_record_ids: STORES,
+    link_count: LINKS,
+    photo,
   });
   records.close();
   program = await openProgram(root);

@@ -4,7 +4,11 @@ import { photosOf, photoUses } from './photos.ts';
 
 test('a certificate never becomes an image of the listing, whichever word its record has for it', () => {
   const photo = (id: string, words: object) => ({
-    ...{ id, name: id, sha256: id, dimensions: { width: 800, height: 800 }, role: 'product_front' },
+    id,
+    name: id,
+    sha256: id,
+    dimensions: { width: 800, height: 800 },
+    role: 'product_front',
     ...words,
   });
   const certificates = [{ role: 'qualification' }, { role: '资质图' }, { kind: '资质图' }, { kind: '资质' }];

@@ -69,7 +69,10 @@ async function setup({ armed = false } = {}) {
       builtin: { ensure: played.ensure as never },
       reportingProvider: onEvent =>
         createProduction({
-          ...{ root, state, channels, onEvent },
+          root,
+          state,
+          channels,
+          onEvent,
           imageDecoder: nativeImage,
           resolveProviderCredential: async () => 'built-in-key',
           builtinQuota: order => played.quota(order),
@@ -92,8 +95,14 @@ async function setup({ armed = false } = {}) {
     return {
       request_id: `round-${last}`,
       profile_id: BUILTIN_IMAGE_PROFILE,
-      ...{ plan_id: 'round', link_id: 'link-1', slot_id: 'image-1', source_digest: 'digest' },
-      ...{ prompt: '白底图', kind: 'main', width: 2048, height: 2048 },
+      plan_id: 'round',
+      link_id: 'link-1',
+      slot_id: 'image-1',
+      source_digest: 'digest',
+      prompt: '白底图',
+      kind: 'main',
+      width: 2048,
+      height: 2048,
       references: [{ asset_id: 'photo', name: '', path: photo, sha256: bytesDigest(PICTURE) }],
       reference_paths: { photo },
       ...change,

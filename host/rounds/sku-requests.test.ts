@@ -15,9 +15,15 @@ import { handleMultiLinkSkuPreview } from './sku-requests.ts';
 const HEX = '0123456789abcdef'.repeat(2);
 const CANDIDATE = { prefix: '加厚', suffix: '' };
 const REQUEST: SkuApplyRequest = {
-  ...{ mode: 'auto_apply', request_id: `sku-auto-${HEX}`, auto_id: `sku-auto.${HEX}` },
-  ...{ plan_id: 'round', link_id: 'link-1', dimension: 'value1', source_digest: 'digest' },
-  ...{ candidate_request_id: `sku-shared.${HEX}`, candidate: CANDIDATE },
+  mode: 'auto_apply',
+  request_id: `sku-auto-${HEX}`,
+  auto_id: `sku-auto.${HEX}`,
+  plan_id: 'round',
+  link_id: 'link-1',
+  dimension: 'value1',
+  source_digest: 'digest',
+  candidate_request_id: `sku-shared.${HEX}`,
+  candidate: CANDIDATE,
 };
 const PROPOSED: Partial<LinkPreparation> = {
   sku_copy_candidates: { value1: [CANDIDATE] },
@@ -58,7 +64,8 @@ test('proposed words reach the texts of the link, and the sidecar hears for whic
     { action: 'v2_provider_result', token: 'line', result: { state: 'completed' } },
   ]);
   assert.deepEqual(Object(sent.at(-1)).result.result, {
-    ...{ dimension: 'value1', state: 'applied' },
+    dimension: 'value1',
+    state: 'applied',
     job: link.job(),
   });
   const times = JSON.parse(String(log).slice(String(log).indexOf('{')));

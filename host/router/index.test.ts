@@ -25,7 +25,11 @@ const round = (payload: Payload): Call => ['sidecar', 'tasks.multi_link', payloa
 
 test('every command reaches the function or the sidecar that answers it', async () => {
   const picked = {
-    ...{ id: 'd', revision: 2, category: undefined, replace_id: undefined, sku_id: undefined },
+    id: 'd',
+    revision: 2,
+    category: undefined,
+    replace_id: undefined,
+    sku_id: undefined,
     usable_only: true,
   };
   const draft = { id: 'd', revision: 2 };

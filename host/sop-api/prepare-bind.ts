@@ -53,7 +53,9 @@ export async function bindInTurn(
   return bindAnswer(
     await save({
       ...made,
-      ...{ bind_pending: false, state: 'bind_ready', bind_ready: true },
+      bind_pending: false,
+      state: 'bind_ready',
+      bind_ready: true,
       stage: '已创建飞书任务，等待身份绑定',
     }),
   );

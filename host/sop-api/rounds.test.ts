@@ -31,7 +31,9 @@ async function openRound(t: TestContext) {
   const { steps } = await invoke('builder.authorize', { id });
   const records = await openRecords(join(root, 'runtime/app.db'));
   const plan_id = await writeFinishedRound(root, records, {
-    ...{ parent_record_id: steps?.product?.id ?? '', store_record_ids: STORES, link_count: 2 },
+    parent_record_id: steps?.product?.id ?? '',
+    store_record_ids: STORES,
+    link_count: 2,
     photo: async shade => png(`image ${shade}`),
   });
   records.close();
@@ -43,8 +45,12 @@ async function openRound(t: TestContext) {
     send,
     create: (content: Payload = {}) =>
       send('v2_pending_create', {
-        ...{ plan_id, participating_link_ids: LINKS, store_record_ids: STORES },
-        ...{ mode: '立即', scheduled_at: null, ...content },
+        plan_id,
+        participating_link_ids: LINKS,
+        store_record_ids: STORES,
+        mode: '立即',
+        scheduled_at: null,
+        ...content,
       }),
     read: ({ task_id }: PendingTask) => send('v2_pending_state', { task_id }),
     /** Sends a request for a task as the client has read it, and returns what the seller was asked. */

@@ -181,7 +181,10 @@ function testSets(root: string) {
   const channels = { list: async () => [], hasKey: () => false };
   const production = {} as ImageProduction;
   return createSets({
-    ...{ root, state: join(root, 'runtime'), production, channels },
+    root,
+    state: join(root, 'runtime'),
+    production,
+    channels,
     hasTextKey: async () => false,
     forbiddenIn: () => '',
   });

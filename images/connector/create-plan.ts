@@ -83,7 +83,8 @@ async function storePlan(
     input_digest: request.input_digest,
     profile: { ...profile, model },
     model_info: {
-      ...{ model_name, model_version },
+      model_name,
+      model_version,
       connector_version: `package-${version}`,
       capability_version: capability.version ?? capability.source,
     },
@@ -118,7 +119,9 @@ function referenceTo(photo: PlanningSource): PlanReference {
   const { asset_id, name, sha256, path, role, planning_primary, sku_ids = [] } = photo;
   return {
     id: asset_id,
-    ...{ name, sha256, path },
+    name,
+    sha256,
+    path,
     role: planning_primary ? 'product_primary' : role,
     ...(planning_primary !== undefined && { planning_primary, source_role: role }),
     sku_ids,

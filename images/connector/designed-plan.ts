@@ -48,7 +48,12 @@ function designedSlots(input: ProductionInput, images: ImageSlot[], profile: Ima
       issue: image.needs_input ? needsInput(image) : undefined,
       prompt_bundle,
       content: {
-        ...{ kind, copy, manual_theme, width, height, design: shownDesign(recipe?.design) },
+        kind,
+        copy,
+        manual_theme,
+        width,
+        height,
+        design: shownDesign(recipe?.design),
         references,
         profile: { id, protocol, model: modelOf(profile) },
       },

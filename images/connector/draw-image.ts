@@ -74,12 +74,15 @@ const DRAWINGS: Record<DrawingMethod, (subject: Subject) => Promise<Drawing>> = 
   }),
   local_detail_template: async subject => ({
     ...(await renderDetail({
-      ...{ ...subject, recipe: subject.slot.recipe ?? {}, number: subject.slot.order },
+      ...subject,
+      recipe: subject.slot.recipe ?? {},
+      number: subject.slot.order,
       background: behind(subject),
     })),
     photo: photoOf(subject),
     asset: {
-      ...{ detail_type: subject.slot.recipe?.detail_type, ...recipeMarks(subject) },
+      detail_type: subject.slot.recipe?.detail_type,
+      ...recipeMarks(subject),
       background_sha256: behind(subject)?.sha256,
     },
   }),
@@ -102,12 +105,21 @@ export async function drawSlotImage(
   try {
     const { bytes, analysis, transform, photo, asset } = await DRAWINGS[source]({
       ...planningContext(input),
-      ...{ slot: drawn, slots: plan.slots, input, draw, style_visual, output_directory, isTrial },
+      slot: drawn,
+      slots: plan.slots,
+      input,
+      draw,
+      style_visual,
+      output_directory,
+      isTrial,
     });
     const style_review =
       style_visual &&
       (await inspect({
-        ...{ bytes, analysis, method: source, visual: style_visual },
+        bytes,
+        analysis,
+        method: source,
+        visual: style_visual,
         profile_digest: writtenDigest(plan.style_profiles),
       }));
     if (style_review && !style_review.passed)
@@ -120,7 +132,13 @@ export async function drawSlotImage(
     await replaceFile(insideFolder(output_directory, pathOf(slot)), bytes);
     const { kind, order, width, height, sku_ids, image_type, recipe } = slot;
     const made: ImageAsset = {
-      ...{ kind, order, width, height, source, path: pathOf(slot), sha256: bytesDigest(bytes) },
+      kind,
+      order,
+      width,
+      height,
+      source,
+      path: pathOf(slot),
+      sha256: bytesDigest(bytes),
       ...(sku_ids.length > 0 && { sku_ids }),
       ...(photo && { source_asset_id: photo.asset_id, source_sha256: photo.sha256 }),
       ...(image_type && { image_type }),
@@ -150,15 +168,23 @@ async function drawSku({ slot, slots, input, sources, ...subject }: Subject): Pr
   const bytes = await readPhoto(photo);
   const isFramed = await areSkusFramed(slots.map(plannedImage), input, subject.draw);
   const drawn = await standardize({
-    ...{ ...subject, bytes, width, height },
-    ...{ version, presentation, isFramed },
+    ...subject,
+    bytes,
+    width,
+    height,
+    version,
+    presentation,
+    isFramed,
   });
   const style_id = stylePhotoId(input.style_references?.sku);
   const style = sources.find(({ asset_id }) => asset_id === style_id);
   if (!style || input.image_content_version !== 2) return { ...drawn, photo };
   const styled = await applySkuStyle({
-    ...{ draw: subject.draw, bytes: drawn.bytes, style_bytes: await readPhoto(style) },
-    ...{ style_id: style.asset_id, style_sha256: style.sha256 },
+    draw: subject.draw,
+    bytes: drawn.bytes,
+    style_bytes: await readPhoto(style),
+    style_id: style.asset_id,
+    style_sha256: style.sha256,
   });
   const { style_palette } = styled;
   return {
@@ -184,7 +210,10 @@ async function drawHero({ slot, input, ...subject }: Subject): Promise<Drawing> 
   const photo = heroPhoto(plannedImage(slot), input);
   const { width, height, recipe: { version, background } = {} } = slot;
   const drawn = await standardizeHero({
-    ...{ ...subject, width, height, version },
+    ...subject,
+    width,
+    height,
+    version,
     bytes: await readPhoto(photo),
     background: background as StoreStyleVisual['background'],
   });

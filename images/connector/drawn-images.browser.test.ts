@@ -103,9 +103,14 @@ test('images that nobody has planned are painted, but not before those of the SK
   const bytes = await picture.png().toBuffer();
   writeFileSync(join(root, 'better.png'), bytes);
   const local_replacement = {
-    ...{ decision_id: 'd1', slot_id: detail?.id ?? '', source_path: 'better.png', ...EVIDENCE },
-    ...{ expected_old_sha256: detail?.asset?.sha256 ?? '', new_sha256: bytesDigest(bytes) },
-    ...{ copy: '加厚塑料', scene: '材质近景' },
+    decision_id: 'd1',
+    slot_id: detail?.id ?? '',
+    source_path: 'better.png',
+    ...EVIDENCE,
+    expected_old_sha256: detail?.asset?.sha256 ?? '',
+    new_sha256: bytesDigest(bytes),
+    copy: '加厚塑料',
+    scene: '材质近景',
   };
   const replaced = await suites.run({
     plan_id: renewed.id,

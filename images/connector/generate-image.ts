@@ -132,10 +132,13 @@ function orderFor(plan: ConnectorPlan, slot: AttemptedSlot, input: ProductionInp
   return {
     request_id: attempt.id,
     profile_id: plan.profile.id,
-    ...{ plan_id, slot_id },
+    plan_id,
+    slot_id,
     source_digest: content_digest,
     prompt: prompt_bundle?.prompt,
-    ...{ kind, width, height },
+    kind,
+    width,
+    height,
     ...(isPart(slot) && { is_setting: true }),
     references: ids.flatMap(id => {
       const photo = plan.references.find(reference => reference.id === id);
@@ -257,7 +260,9 @@ async function noteFailure(
   const provider_diagnostic = wasAsked
     ? recordProviderDiagnostic(plan, slot, {
         ...reply,
-        ...{ http_status, category, category_label },
+        http_status,
+        category,
+        category_label,
         provider_message: reply?.provider_message ?? error,
         result_state: isRefused ? 'rejected' : 'unknown',
         retry_semantics: isRefused ? 'rejected_no_automatic_retry' : 'unknown_no_automatic_retry',

@@ -149,8 +149,11 @@ test('an image that stays wrong is made three times, and ends the plan only when
   const plan = await suites.plan(wish);
   const [first, second] = plan.slots;
   const fails = (slot: typeof first, times: number) => ({
-    ...{ type: IMAGE_REVIEW, match: { 'context.image_plan.id': slot?.plan_image_id }, times },
-    ...{ do: 'merge', result: { passed: false, checks: { issues: ['颜色不对'] } } },
+    type: IMAGE_REVIEW,
+    match: { 'context.image_plan.id': slot?.plan_image_id },
+    times,
+    do: 'merge',
+    result: { passed: false, checks: { issues: ['颜色不对'] } },
   });
   script({ rules: [fails(first, 0), fails(second, 2)] });
   const ended = await finish(suites, plan);

@@ -162,7 +162,11 @@ const WRONG_PRODUCT = '商品主体与产品锚点不一致';
 const WRONG_SETTING = '画面不像所要的环境';
 
 const UNDRAWN: Partial<ConnectorSlot> = {
-  ...{ state: 'queued', asset: undefined, review: undefined, fits_set: undefined, error: undefined },
+  state: 'queued',
+  asset: undefined,
+  review: undefined,
+  fits_set: undefined,
+  error: undefined,
 };
 
 /**

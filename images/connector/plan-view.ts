@@ -36,14 +36,18 @@ export async function planView(
   const readiness_blockers = v2PlanIssues(plan);
   const { id, job_id, request_id, profile, slots, qualifications, references, set_qa_attempt } = plan;
   return {
-    ...{ id, job_id, request_id, profile },
+    id,
+    job_id,
+    request_id,
+    profile,
     model_info: plan.model_info,
     license_registry_binding: plan.license_registry_binding,
     reference_rights_required: false,
     approval_digest: plan.approval_digest,
     state: plan.state,
     error: plan.error ?? '',
-    ...{ failure_reasons, readiness_blockers },
+    failure_reasons,
+    readiness_blockers,
     generation_ready: readiness_blockers.length === 0,
     cost_notice: plan.cost_notice,
     created_at: plan.created_at,
@@ -116,7 +120,14 @@ async function slotView(
   const file = asset && insideFolder(folderOf(plan.job_id, plan.request_id), asset.path);
   const { role_label, ...binding } = slotBinding(slot);
   return {
-    ...{ id, plan_image_id, kind, order, copy, width, height, sku_ids },
+    id,
+    plan_image_id,
+    kind,
+    order,
+    copy,
+    width,
+    height,
+    sku_ids,
     ...(binding as Partial<ConnectorSlotView>),
     ...(role_label && { role_label }),
     label: labelOf(slot),

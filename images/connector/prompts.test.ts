@@ -6,8 +6,13 @@ import { promptsFor } from './prompts.ts';
 
 test('a service gets the main photos of a product first, and no more than it takes', () => {
   const photo = (role: string, index: number) => ({
-    ...{ asset_id: `${role}-${index}`, role, name: '照片', sha256: 'a', path: 'a.png' },
-    ...{ confirmed: true, dimensions: { width: 800, height: 800 } },
+    asset_id: `${role}-${index}`,
+    role,
+    name: '照片',
+    sha256: 'a',
+    path: 'a.png',
+    confirmed: true,
+    dimensions: { width: 800, height: 800 },
   });
   const roles = ['style_reference', ...Array(12).fill('product_front'), 'product_primary'];
   const input = { name: '收纳箱', form: { skus: [] }, facts: [], source_images: roles.map(photo) };

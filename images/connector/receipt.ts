@@ -50,7 +50,12 @@ export async function receiptFor(
   const slots = plan.slots as MadeSlot[];
   const visual_evidence = `${evidence}；${ai_label_evidence}`;
   return {
-    ...{ job_id, builder_id, request_id, input_revision, input_digest, producer },
+    job_id,
+    builder_id,
+    request_id,
+    input_revision,
+    input_digest,
+    producer,
     receipt_id: receiptId(plan),
     evidence: [evidence, replacementsOf(plan)].filter(Boolean).join('；替换的图片：'),
     ...Object.fromEntries(REPEATED.map(part => [part, request.input[part]])),
@@ -98,7 +103,9 @@ function checksOf({ image_type }: MadeSlot, review: SlotReview): Partial<Deliver
 function plannedSlot(slot: MadeSlot) {
   const { id: slot_id, kind, recipe, prompt_bundle, attempt, review } = slot;
   return {
-    ...{ slot_id, kind, ...slotBinding(slot) },
+    slot_id,
+    kind,
+    ...slotBinding(slot),
     design_digest: writtenDigest(recipe?.design),
     prompt_digest: prompt_bundle?.prompt_digest ?? null,
     fingerprint: prompt_bundle?.planned?.fingerprint ?? null,
@@ -137,7 +144,11 @@ async function certificates(
     await replaceFile(insideFolder(output_directory, relative), image);
     const { width, height } = picture;
     images.push({
-      ...{ kind: 'qualification', order, path: relative, width, height },
+      kind: 'qualification',
+      order,
+      path: relative,
+      width,
+      height,
       sha256: bytesDigest(image),
       original_document: name,
       source_evidence: `原始资质文件：${name} SHA256 ${sha256}`,

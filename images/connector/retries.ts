@@ -35,7 +35,11 @@ function withoutImage(slot: ConnectorSlot): ConnectorSlot {
     production: { method: 'provider_full_edit' },
     retry_issues: faultsOf(slot),
     quality_retries: (slot.quality_retries ?? 0) + 1,
-    ...{ asset: undefined, review: undefined, fits_set: undefined, attempt: undefined, error: undefined },
+    asset: undefined,
+    review: undefined,
+    fits_set: undefined,
+    attempt: undefined,
+    error: undefined,
     replacement: undefined,
     ...(isPart(slot) && { made_before: paintedUntilNow(slot as MadeSlot) }),
     // What was said of earlier calls isn't about the next one.

@@ -100,7 +100,14 @@ function bindingTo(
 ): RightsBinding {
   const { revision, digest } = snapshot;
   return {
-    ...{ profile_id, provider, service, model, model_version, revision, digest, snapshot },
+    profile_id,
+    provider,
+    service,
+    model,
+    model_version,
+    revision,
+    digest,
+    snapshot,
     reference_rights: boundRights(snapshot, references),
   };
 }

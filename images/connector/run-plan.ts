@@ -231,7 +231,9 @@ async function continueOrder(plan: ConnectorPlan, connector: Connector): Promise
     : await actOn(connector, job_id, 'request', { ...shown, module: 'images' });
   const { image_request_id, id } = isRecord(answer) ? answer : {};
   const wish: PlanWish = {
-    ...{ id: job_id, request_id: String(isPlanned ? image_request_id : id), profile_id: profile.id },
+    id: job_id,
+    request_id: String(isPlanned ? image_request_id : id),
+    profile_id: profile.id,
     ...(!isPlanned && usualWish(plan.slots)),
   };
   const created = await createImagePlan(wish, connector);

@@ -87,12 +87,17 @@ async function imageFrom(
   const { attempt, asset, reused_from } = slot;
   const origin = { plan_id: plan.id, slot_id: slot.id, attempt_id: attempt?.id ?? null };
   const call: Partial<ConnectorSlot> = {
-    ...{ state: slot.state, attempt, error: slot.error },
+    state: slot.state,
+    attempt,
+    error: slot.error,
     // It may have been made again since it was taken over itself.
     reused_from: reused_from && !isPaidHere(slot) ? reused_from : origin,
-    ...{ prompt_bundle: slot.prompt_bundle, base_prompt_bundle: slot.base_prompt_bundle },
-    ...{ provider_request_id: slot.provider_request_id, provider_diagnostic: slot.provider_diagnostic },
-    ...{ task_id: slot.task_id, provider_label_position: slot.provider_label_position },
+    prompt_bundle: slot.prompt_bundle,
+    base_prompt_bundle: slot.base_prompt_bundle,
+    provider_request_id: slot.provider_request_id,
+    provider_diagnostic: slot.provider_diagnostic,
+    task_id: slot.task_id,
+    provider_label_position: slot.provider_label_position,
     made_before: slot.made_before,
   };
   if (!asset) return { ...call, ...(isSettled(slot) && { settled: slot.settled }) };

@@ -58,7 +58,8 @@ export async function templateImages(
     slots: await templateSlots(input, profile, wish, draw),
     photos: sourceImages(input),
     draft: { images: input.image_plan, reference_ids, detail_count },
-    ...{ model, model_name: model },
+    model,
+    model_name: model,
     provider: capabilityFor(profile.protocol).provider,
   };
 }
@@ -93,7 +94,14 @@ async function templateSlots(
       prompt_bundle: painted?.prompt_bundle,
       parts,
       content: {
-        ...{ method, kind, copy, scene, recipe, width, height, sku_ids },
+        method,
+        kind,
+        copy,
+        scene,
+        recipe,
+        width,
+        height,
+        sku_ids,
         references: issue ? [] : referencesForSlot(sourceImages(input), image, input),
         beside: method && !issue && drawnBeside(image, input, areFramed),
         styles: input.style_profiles?.map(({ digest }) => digest),
@@ -143,8 +151,15 @@ function usualImages(
   if (!Number.isSafeInteger(detail_count) || Number(detail_count) < 1 || Number(detail_count) > MOST_DETAILS)
     throw refuse(`请选择详情图数量，1 至 ${MOST_DETAILS} 张`, 400);
   const image = (kind: ImageKind, index: number, scene: string): ImageSlot => ({
-    ...{ id: `${kind}-${index + 1}`, kind, order: index + 1, label: scene, scene },
-    ...{ copy: '', sku_ids: [], fact_ids: [], reference_ids },
+    id: `${kind}-${index + 1}`,
+    kind,
+    order: index + 1,
+    label: scene,
+    scene,
+    copy: '',
+    sku_ids: [],
+    fact_ids: [],
+    reference_ids,
     ...(kind === 'detail' ? { width: 750, height: 1000 } : { width: 1024, height: 1024 }),
   });
   const subjects = [...USUAL_SUBJECTS, ...USUAL_SUBJECTS.map(subject => `${subject}，换一个角度`)];

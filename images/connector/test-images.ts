@@ -60,7 +60,9 @@ export function openConnector(
     invoke: invoke as ConnectorOptions['invoke'],
     folderOf: (job, request) => requestFolder(root, job, request),
     hasOtherMainImages: async () => false,
-    ...{ ask: async () => 0, chooseFiles: async () => null, chooseSaveTarget: async () => null },
+    ask: async () => 0,
+    chooseFiles: async () => null,
+    chooseSaveTarget: async () => null,
     ...dialogs,
     draw,
   });
@@ -104,8 +106,12 @@ export async function openMaking(
   const channels = openChannels(placeIn(root));
   await channels.change(async () => [
     {
-      ...{ id: CHANNEL, name: '我的火山方舟', protocol: 'ark_seedream_5_flash', price_note: '约 0.25 元/张' },
-      ...{ base_url: ARK.address, model: ARK.imagesModel },
+      id: CHANNEL,
+      name: '我的火山方舟',
+      protocol: 'ark_seedream_5_flash',
+      price_note: '约 0.25 元/张',
+      base_url: ARK.address,
+      model: ARK.imagesModel,
       ...channel,
     },
   ]);
@@ -202,7 +208,9 @@ export async function orderImages(
     const { form, preparation } = await product.read();
     const skus = Array.from({ length: count }, (_, place) => ({
       ...(form.skus?.[0] as DraftSku),
-      ...{ id: `s${place + 1}`, code: `A1-${place + 1}`, value1: `颜色${place + 1}` },
+      id: `s${place + 1}`,
+      code: `A1-${place + 1}`,
+      value1: `颜色${place + 1}`,
     }));
     await act('save', { form: { ...form, skus } });
     const photos = preparation.attachments?.map(({ id }, place) => ({

@@ -8,7 +8,10 @@ export type PlanningContext = ReturnType<typeof planningContext>;
 export function planningContext(order: ProductionInput) {
   const { facts = [], form, selling_points = [], style_references, image_system_version } = order;
   return {
-    ...{ facts, skus: form?.skus ?? [], selling_points, style_references },
+    facts,
+    skus: form?.skus ?? [],
+    selling_points,
+    style_references,
     sources: sourceImages(order) as PlanningSource[],
     allow_legacy_d4: image_system_version !== 1,
   };

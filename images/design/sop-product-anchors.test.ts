@@ -94,7 +94,8 @@ test('no image is made without the photo that shows what it is about', () => {
   ];
   const designed = (reference_ids: string[], primary: string, changes: Partial<ImageSlot> = {}) =>
     slot('sku', {
-      ...{ sku_ids: ['s2'], reference_ids },
+      sku_ids: ['s2'],
+      reference_ids,
       recipe: { primary_asset_id: primary, planning_primary_asset_id: 'main' },
       ...changes,
     });

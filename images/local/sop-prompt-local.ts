@@ -73,8 +73,13 @@ export function create(root: string): LocalDrafts {
 
   async function begin(): Promise<LocalPromptJob> {
     const job: LocalPromptJob = {
-      ...{ id: `local-${randomUUID().replaceAll('-', '')}`, local: true, revision: 1, state: 'editing' },
-      ...{ sku_text: '', form: { title: '', skus: [] }, assets: [] },
+      id: `local-${randomUUID().replaceAll('-', '')}`,
+      local: true,
+      revision: 1,
+      state: 'editing',
+      sku_text: '',
+      form: { title: '', skus: [] },
+      assets: [],
       preparation: { name: '', revision: 1, facts: [], attachments: [] },
     };
     await store(job);
@@ -89,7 +94,10 @@ export function create(root: string): LocalDrafts {
   }
 
   return {
-    ...{ load, read, store, folder },
+    load,
+    read,
+    store,
+    folder,
     async add(id, paths) {
       const faulty = (await Promise.all(paths.map(faultOf))).filter(file => file !== undefined);
       if (faulty.length > 0) throw refuse(`${faultSentences(faulty).join('；')}。这次选的文件都没有添加`);

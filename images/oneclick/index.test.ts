@@ -48,7 +48,12 @@ async function openProduct(t: TestContext, options: Partial<OneclickOptions> = {
     return run({ ...sent, retry_unknown_check_attempt_id: question.attempt_id, settle_attempt_ids: ids });
   }
   return {
-    ...{ ...project, sets, status, send, run, agree },
+    ...project,
+    sets,
+    status,
+    send,
+    run,
+    agree,
     prepare: (more = {}) => sets.dispatch('prepare', { ...wish, ...more }, sets.input(product)),
     paid: () => paid() - before,
   };

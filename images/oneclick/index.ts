@@ -223,10 +223,22 @@ function newSet(
 ): SetRecord {
   const now = new Date().toISOString();
   return {
-    ...{ set_id, job_id, input, input_digest: inputDigest(input), budget_cny, sample_requested },
-    ...{ status: '准备中', stage_text: '准备文案', slots: [], attempts: [] },
-    ...{ copy_confirmed: false, paused: false, cancelled: false },
-    ...{ begun_at: now, created_at: now, updated_at: now },
+    set_id,
+    job_id,
+    input,
+    input_digest: inputDigest(input),
+    budget_cny,
+    sample_requested,
+    status: '准备中',
+    stage_text: '准备文案',
+    slots: [],
+    attempts: [],
+    copy_confirmed: false,
+    paused: false,
+    cancelled: false,
+    begun_at: now,
+    created_at: now,
+    updated_at: now,
   };
 }
 

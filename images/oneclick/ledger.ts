@@ -107,8 +107,13 @@ export function openLedger(folder: string, totalCap: number): Ledger {
             'BUDGET_LIMIT',
           );
         const entry: LedgerEntry = {
-          ...{ attempt_id: id, set_id, job_id, stage: key, reserve_cny: cny },
-          ...{ state: 'reserved', at: new Date().toISOString() },
+          attempt_id: id,
+          set_id,
+          job_id,
+          stage: key,
+          reserve_cny: cny,
+          state: 'reserved',
+          at: new Date().toISOString(),
         };
         await write({ ...entries, [id]: entry });
       }),

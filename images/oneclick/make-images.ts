@@ -174,7 +174,10 @@ async function check(
   const { id, order, scene, sku_ids, size_relation, usage_scene, usage_object, usage_status } = slot;
   const { appearance, relations } = input.image_intake;
   const about = {
-    ...{ facts: input.facts, appearance, relations, applicable_rules: rulesOf(plan) },
+    facts: input.facts,
+    appearance,
+    relations,
+    applicable_rules: rulesOf(plan),
     slot: { id, scene, sku_ids, size_relation, usage_scene, usage_object, usage_status },
   };
   const seen = await askText(engine, set, {

@@ -122,6 +122,10 @@ function newSlot(slot: PlannedSlot, issues: PlanIssue[]): SlotRecord {
     state: isBlocked ? 'blocked' : 'planned',
     ...(isBlocked && { blocking_reason: [...reasons].join('；') }),
     selected: !isBlocked,
-    ...{ generation: 0, image_path: '', sha256: '', active_version_id: null, versions: [] },
+    generation: 0,
+    image_path: '',
+    sha256: '',
+    active_version_id: null,
+    versions: [],
   };
 }

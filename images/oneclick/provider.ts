@@ -21,7 +21,10 @@ export async function send(
     const onDisk = (part: TextPart): TextPart =>
       part.type === 'image_file' ? { ...part, path: join(root, part.path) } : part;
     const { response, provider_request_id } = await production.ask({
-      ...{ request_id, profile_id, feature: 'oneclick.text', max_tokens },
+      request_id,
+      profile_id,
+      feature: 'oneclick.text',
+      max_tokens,
       messages: messages.map(({ role, content }) => {
         return { role, content: typeof content === 'string' ? content : content.map(onDisk) };
       }),
@@ -36,7 +39,13 @@ export async function send(
   }
   const { model, prompt, references } = attempt.payload;
   const made = await production.generate({
-    ...{ request_id, profile_id, model, feature: 'oneclick.image', prompt, width: SIDE, height: SIDE },
+    request_id,
+    profile_id,
+    model,
+    feature: 'oneclick.image',
+    prompt,
+    width: SIDE,
+    height: SIDE,
     references: references.map((file, index) => ({ asset_id: pictureId(index), ...file })),
     // The request stays the same when the folder is moved.
     reference_paths: Object.fromEntries(

@@ -21,8 +21,13 @@ const REFERENCES = [
 
 const SHOWN = { fact_id: 'f1', text: '可折叠' };
 const PHOTO_CARD: T1Card = {
-  ...{ card_id: 'c1', asset_id: 'p2', asset_sha: SIDE, status: 'ready' },
-  ...{ selling_point_id: 'fact:f1', label: '可折叠', fact_source: SHOWN },
+  card_id: 'c1',
+  asset_id: 'p2',
+  asset_sha: SIDE,
+  status: 'ready',
+  selling_point_id: 'fact:f1',
+  label: '可折叠',
+  fact_source: SHOWN,
 };
 const RECIPE = { version: 1, cards: [PHOTO_CARD] };
 /** An image with two cards: one shows a photo, the other one a picture that was made for it. */

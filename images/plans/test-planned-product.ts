@@ -26,7 +26,11 @@ export function testPlannedProduct(changes: PreparationRecord = {}): PlannedProd
     copy_skills: {
       selling_points: {
         adopted: {
-          ...{ id: 'p', skill: 'selling_points', source: 'manual', status: 'adopted', created_at: '' },
+          id: 'p',
+          skill: 'selling_points',
+          source: 'manual',
+          status: 'adopted',
+          created_at: '',
           value: [{ id: 'point', text: '可折叠', fact_ids: ['feature'] }],
         },
         candidate: null,
@@ -53,8 +57,16 @@ export function testAttachment(id: string, role: string, sku_ids?: string[]): At
 
 export function testSku(id: string, size: string): DraftSku {
   return {
-    ...{ id, code: '', value1: '白色', value2: size, price: 39.9, stock: 10, image: '' },
-    ...{ source_specification: `白色${size}`, source_quantity: 1, source_unit: '个' },
+    id,
+    code: '',
+    value1: '白色',
+    value2: size,
+    price: 39.9,
+    stock: 10,
+    image: '',
+    source_specification: `白色${size}`,
+    source_quantity: 1,
+    source_unit: '个',
   };
 }
 

@@ -132,7 +132,10 @@ function start(browser: string, switches: string[]): ChildProcess {
 async function connect(pipe: Pipe): Promise<Browser> {
   const [{ default: puppeteer }, transport] = await Promise.all([import('puppeteer-core'), pipe.share()]);
   return puppeteer.connect({
-    ...{ transport, defaultViewport: null, networkEnabled: false, issuesEnabled: false },
+    transport,
+    defaultViewport: null,
+    networkEnabled: false,
+    issuesEnabled: false,
     // A page that is closed while Puppeteer gets to know it never answers. The wait would keep this process for minutes.
     protocolTimeout: 0,
   });

@@ -54,7 +54,11 @@ async function openWindow(
 ): Promise<ForeignWindow> {
   const mayOpen = (address: string) => new URL(address).origin === SHOP;
   const window = await openForeignWindow({
-    ...{ profile, title: '读取', width: 1000, height: 700, mayOpen },
+    profile,
+    title: '读取',
+    width: 1000,
+    height: 700,
+    mayOpen,
     ...options,
   });
   opened.push(window);

@@ -131,8 +131,13 @@ test('pictures, comments and formulas that nobody has calculated are no empty ce
     }),
   );
   assert.deepEqual(Object.fromEntries(second?.rows[0]?.cells ?? []), {
-    ...{ 0: '=A1*2', 1: '=A1*3', 3: 'TRUE' },
-    ...{ 4: PICTURE, 5: PICTURE, 6: '=A1*4', 7: 0 },
+    0: '=A1*2',
+    1: '=A1*3',
+    3: 'TRUE',
+    4: PICTURE,
+    5: PICTURE,
+    6: '=A1*4',
+    7: 0,
   });
   assert.deepEqual(
     [second?.pictureRows, second?.noteRows],

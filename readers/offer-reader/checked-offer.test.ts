@@ -5,14 +5,29 @@ import { checkedOffer } from './checked-offer.ts';
 const PICTURE = 'https://cbu01.alicdn.com/img/a.jpg';
 
 const SKU = {
-  ...{ id: '1', specs: [{ name: null, value: '黑色' }], price: 2.6, dropship_price: null },
-  ...{ tiers: [{ min: 5, price: 2.6 }], image: PICTURE },
+  id: '1',
+  specs: [{ name: null, value: '黑色' }],
+  price: 2.6,
+  dropship_price: null,
+  tiers: [{ min: 5, price: 2.6 }],
+  image: PICTURE,
 };
 const OFFER = {
-  ...{ id: '655871203994', url: 'https://detail.1688.com/offer/655871203994.html', title: '中筒袜' },
-  ...{ supplier: null, category: null, attributes: [], skus: [SKU], tiers: [] },
-  ...{ dropship_price: null, dropship_label: null, shipping_fee: 0, shipping_label: null, origin: null },
-  ...{ images: { primary: [PICTURE], detail: [], sku: [PICTURE] }, missing: [] },
+  id: '655871203994',
+  url: 'https://detail.1688.com/offer/655871203994.html',
+  title: '中筒袜',
+  supplier: null,
+  category: null,
+  attributes: [],
+  skus: [SKU],
+  tiers: [],
+  dropship_price: null,
+  dropship_label: null,
+  shipping_fee: 0,
+  shipping_label: null,
+  origin: null,
+  images: { primary: [PICTURE], detail: [], sku: [PICTURE] },
+  missing: [],
   sku_matrix_complete: true,
 };
 

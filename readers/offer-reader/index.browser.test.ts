@@ -62,8 +62,13 @@ test('the seller logs in, searches, and has the offer read to which they have go
     id: STORAGE_BOX,
     url: `https://detail.1688.com/offer/${STORAGE_BOX}.html`,
     title: '加厚折叠收纳箱带盖衣服玩具整理箱 工厂直供',
-    ...{ list_price: 9.8, shipping_fee: 0, dropship: null },
-    ...{ sales: '全网2.4万+件', repurchase_rate: '回头率 38%', origin: '浙江台州', shipping_hours: 48 },
+    list_price: 9.8,
+    shipping_fee: 0,
+    dropship: null,
+    sales: '全网2.4万+件',
+    repurchase_rate: '回头率 38%',
+    origin: '浙江台州',
+    shipping_hours: 48,
   });
   const { shipping_fee, dropship, sales, origin } = cards.get(SOCKS) ?? {};
   assert.deepEqual([shipping_fee, dropship, sales, origin], [null, true, '成交 1200笔', null]);
@@ -203,13 +208,19 @@ const OFFERS: Record<string, Summary> = {
       [2, 9.8],
       [50, 9.2],
     ],
-    ...{ fee: 0, pictures: [4, 2, 2], attributes: 3, missing: [] },
+    fee: 0,
+    pictures: [4, 2, 2],
+    attributes: 3,
+    missing: [],
   },
   // One SKU without specs.
   [CUP_BRUSH]: {
     skus: [['', 3.2, 10, null]],
     tiers: [[10, 3.2]],
-    ...{ fee: 4.5, pictures: [4, 0, 2], attributes: 1, missing: [] },
+    fee: 4.5,
+    pictures: [4, 0, 2],
+    attributes: 1,
+    missing: [],
   },
   // No state. Prices for newcomers and first pieces don't count, nor do pictures from elsewhere.
   [SOCKS]: {
@@ -218,7 +229,10 @@ const OFFERS: Record<string, Summary> = {
       [5, 2.6],
       [100, 2.3],
     ],
-    ...{ fee: null, pictures: [4, 4, 2], attributes: 2, missing: ['shipping_fee'] },
+    fee: null,
+    pictures: [4, 4, 2],
+    attributes: 2,
+    missing: ['shipping_fee'],
   },
   // No state, and only the rows of the selected value.
   [SOUP_BOWL]: {
@@ -227,7 +241,10 @@ const OFFERS: Record<string, Summary> = {
       ['款式:无盖 口径:24cm', 19.8, 3, null],
     ],
     tiers: [[3, 15.8]],
-    ...{ fee: 8, pictures: [4, 2, 2], attributes: 1, missing: ['sku_matrix'] },
+    fee: 8,
+    pictures: [4, 2, 2],
+    attributes: 1,
+    missing: ['sku_matrix'],
   },
   // A state with a price that only the page shows, and one that nobody knows.
   [CLOTH]: {
@@ -237,7 +254,10 @@ const OFFERS: Record<string, Summary> = {
       ['规格:20条装', null, undefined, null],
     ],
     tiers: [[20, 4.9]],
-    ...{ fee: 0, pictures: [4, 2, 2], attributes: 1, missing: [] },
+    fee: 0,
+    pictures: [4, 2, 2],
+    attributes: 1,
+    missing: [],
   },
   // SKUs that don't cost the same: the one price of a single piece is none of theirs.
   [HEADLAMP]: {
@@ -247,6 +267,9 @@ const OFFERS: Record<string, Summary> = {
       ['型号:礼盒装', 1180, 2, null],
     ],
     tiers: [[2, 18.5]],
-    ...{ fee: 5, pictures: [4, 3, 2], attributes: 1, missing: [] },
+    fee: 5,
+    pictures: [4, 3, 2],
+    attributes: 1,
+    missing: [],
   },
 };

@@ -52,7 +52,10 @@ export function createOfferReader({ root }: { root: string }): OfferReader {
   const profile = join(root, 'runtime', 'app-data', 'sourcing-1688');
   const reading = createReadingWindow({
     profile,
-    ...{ title: TITLE, ...SIZE, mayOpen: isOnWholesaleSites, staysInWindow: true },
+    title: TITLE,
+    ...SIZE,
+    mayOpen: isOnWholesaleSites,
+    staysInWindow: true,
   });
   /** The login outlasts the program, and is forgotten with its folder. */
   const loginMark = join(profile, 'logged-in');

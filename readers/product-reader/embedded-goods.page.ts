@@ -46,7 +46,10 @@ export default function embeddedGoods(): object | null {
     topGallery: list(goods.topGallery).map(({ url }) => ({ url })),
     detailGallery: list(goods.detailGallery).map(({ url }) => ({ url })),
     skus: list(goods.skus).map(({ skuId, thumbUrl, groupPrice, isOnsale, specs }) => ({
-      ...{ skuId: text(skuId), thumbUrl, groupPrice, isOnsale },
+      skuId: text(skuId),
+      thumbUrl,
+      groupPrice,
+      isOnsale,
       specs: list(specs).map(({ spec_key, spec_value }) => ({ spec_key, spec_value })),
     })),
     goodsProperty: list(goods.goodsProperty).map(({ key, values }) => ({ key, values })),

@@ -70,7 +70,10 @@ const LOGIN_ENTRIES = await pageScript(new URL('./login-entries.page.ts', import
 
 export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOptions): ProductReader {
   const reading = createReadingWindow({
-    ...{ profile, title: TITLE, ...SIZE, mayOpen },
+    profile,
+    title: TITLE,
+    ...SIZE,
+    mayOpen,
     onExportKey() {
       if (reading.current) void exportPage(reading.current);
     },

@@ -10,7 +10,10 @@ const tag = (label: string, count_text: string | null = null, text = label): Rev
   text,
 });
 const card = (text: string, platform_review_id: string): ReviewCard => ({
-  ...{ text, platform_review_id, sku: null, time: '2026-12-18' },
+  text,
+  platform_review_id,
+  sku: null,
+  time: '2026-12-18',
 });
 const SHOWN: ReviewSnapshot = {
   product_id: '1',

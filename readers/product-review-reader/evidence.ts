@@ -54,8 +54,15 @@ function itemOf(
 ): ReviewItem {
   const local_id = textDigest([goodsId, text, time ?? ''].join('|'));
   return {
-    ...{ id: `review-${local_id}`, local_id, platform_review_id, text, sku, time },
-    ...{ source_product_id: goodsId, source_page: url, filter },
+    id: `review-${local_id}`,
+    local_id,
+    platform_review_id,
+    text,
+    sku,
+    time,
+    source_product_id: goodsId,
+    source_page: url,
+    filter,
   };
 }
 

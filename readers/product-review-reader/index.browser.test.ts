@@ -42,7 +42,10 @@ const CASES: [ReviewArea, status: string, complaints: string, reviews: number][]
 /** A window in which the seller has logged in. */
 async function openShop(profile: string): Promise<ForeignWindow> {
   const window = await openForeignWindow({
-    ...{ profile, title: '', width: 1100, height: 820 },
+    profile,
+    title: '',
+    width: 1100,
+    height: 820,
     mayOpen: () => true,
   });
   await window.load('https://mobile.yangkeduo.com/login');

@@ -12,7 +12,11 @@ export interface AssistantRecords {
 
 /** What the seller's own program may not tell of a task. */
 const UNTOLD = {
-  ...{ summary: '', run_at: '', message: '', questions: [], steps: [] },
+  summary: '',
+  run_at: '',
+  message: '',
+  questions: [],
+  steps: [],
   validation: { ok: true, errors: [] },
   context: { groups: {} },
 } satisfies Partial<CommanderTask>;

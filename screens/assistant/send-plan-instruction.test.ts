@@ -20,7 +20,10 @@ Object.assign(window, {
       if (!type.startsWith('sop.')) return {};
       const operation_plan = { state: '待审核方案', proposed: { title: '标题' }, created_at };
       return {
-        ...{ id, revision: 1, state: 'editing', form: {} },
+        id,
+        revision: 1,
+        state: 'editing',
+        form: {},
         preparation: { name: id, product_reference: {}, reference_strategy, operation_plan },
       };
     },

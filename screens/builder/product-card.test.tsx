@@ -14,7 +14,7 @@ test('the SKU table is locked at the same moment as everything else, before its 
   const root = createRoot(document.getElementById('root') as HTMLElement);
   const editor = createDraftEditor(async () => true);
   const draft = testDraft({ form: { spec1: '颜色', skus: [emptySku('1')] } });
-  const card = (editable: boolean) => <ProductCard {...{ draft, editor, editable }} />;
+  const card = (editable: boolean) => <ProductCard draft={draft} editor={editor} editable={editable} />;
   await act(async () => root.render(card(true)));
   const isClosed = () => document.querySelector('[aria-label="价格-1"]')?.matches(':disabled, [inert] *');
   assert.equal(isClosed(), false);

@@ -73,7 +73,8 @@ export function soldAtLoss(form: DraftForm): { sku: DraftSku; price: number; sto
     const offers = targetStores(form).map(store => ({ store, ...storeOffer(sku, form, store) }));
     const losses = offers.filter(({ price }) => isSoldAtLoss({ ...sku, price }));
     return [...Map.groupBy(losses, ({ price }) => Number(price))].map(([price, same]) => ({
-      ...{ sku, price },
+      sku,
+      price,
       stores: same.map(({ store }) => store),
     }));
   });

@@ -40,7 +40,9 @@ function PlannedListing(props: Props) {
   const { job, readFailure } = useProduct(product);
   useReadAgain(product);
   if (job?.builder_id)
-    return <PlanListing key={job.builder_id} {...props} {...{ product, job, readFailure }} />;
+    return (
+      <PlanListing key={job.builder_id} {...props} product={product} job={job} readFailure={readFailure} />
+    );
   return (
     <div className="page builder">
       <section className="panel">

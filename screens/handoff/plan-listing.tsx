@@ -51,7 +51,10 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
   });
   const [actions] = useState(() =>
     createListingActions({
-      ...{ editor, product, ask, navigate },
+      editor,
+      product,
+      ask,
+      navigate,
       handoff: () => latest.current.handoff,
       isSimulated: () => latest.current.isSimulated,
     }),
@@ -103,11 +106,26 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
     <ClosedReasonContext value={closedReason(busy || isAwaited, isLocked)}>
       <div className="page builder handoff" inert={state.leaving}>
         <VerdictBar
-          {...{ product, job, draft, state, verdict, preparing, actions, navigate, handoff, showField }}
+          product={product}
+          job={job}
+          draft={draft}
+          state={state}
+          verdict={verdict}
+          preparing={preparing}
+          actions={actions}
+          navigate={navigate}
+          handoff={handoff}
+          showField={showField}
           obstacle={isChanged ? null : obstacle}
           waysOfChange={
             isChanged && (
-              <WaysOfChange {...{ differences, job, editable, navigate }} apply={editor.applyWithUndo} />
+              <WaysOfChange
+                differences={differences}
+                job={job}
+                editable={editable}
+                navigate={navigate}
+                apply={editor.applyWithUndo}
+              />
             )
           }
           // Until the other steps are done, these lead on.
@@ -115,7 +133,14 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
         />
         <LostEditsNotice lostEdits={state.lostEdits} editable={editable} editor={editor} />
         <RegionErrorBoundary region="PlanListing.Target" resetKey={draft.id}>
-          <StoresAndDayCard {...{ state, draft, editor, handoff, navigate }} inWork={job.in_work === true} />
+          <StoresAndDayCard
+            state={state}
+            draft={draft}
+            editor={editor}
+            handoff={handoff}
+            navigate={navigate}
+            inWork={job.in_work === true}
+          />
         </RegionErrorBoundary>
         {/* While the product is created, the cards below stay where they are. */}
         {(!isLocked || busy) && (!obstacle || isChanged) && (
@@ -125,18 +150,25 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
         )}
         <RegionErrorBoundary region="PlanListing.Offers" resetKey={draft.id}>
           <PricesAndStocksCard
-            {...{ job, draft, stores, editable, editor }}
+            job={job}
+            draft={draft}
+            stores={stores}
+            editable={editable}
+            editor={editor}
             canUndo={state.canUndo}
             chosen={store}
             choose={showStore}
           />
         </RegionErrorBoundary>
         {/* Above the table, it would move the row that the seller is changing. */}
-        {isChanged && <ChangedTexts {...{ differences, job }} />}
+        {isChanged && <ChangedTexts differences={differences} job={job} />}
         {hasOwnImages(job) && (
           <RegionErrorBoundary region="PlanListing.Materials" resetKey={draft.id}>
             <MaterialsCard
-              {...{ job, draft, editable, editor }}
+              job={job}
+              draft={draft}
+              editable={editable}
+              editor={editor}
               isOpen={showsImages ?? steps.some(({ key, state }) => key === 'images' && state !== 'done')}
               open={() => showImages(true)}
             />

@@ -347,7 +347,9 @@ function progressStep(progress: ImageProgress): Omit<ListingStep, 'key' | 'name'
   const { short, text, needsSeller, advice } = progress;
   return {
     state: needsSeller ? 'open' : 'working',
-    ...{ text: short, need: advice ? `${text}。${advice}，或改用自己的图` : text, tag: progress },
+    text: short,
+    need: advice ? `${text}。${advice}，或改用自己的图` : text,
+    tag: progress,
     ways: [advice ? 'make' : 'plan-images'],
   };
 }

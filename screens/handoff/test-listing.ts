@@ -10,8 +10,13 @@ export const PLAN = 'a'.repeat(64);
 
 const FORM: DraftForm = {
   title: TITLE,
-  ...{ store_id: 's1', store_ids: ['s1'], publish_date: '2030-01-05' },
-  ...{ category1: '家居', category2: '收纳', category3: '收纳箱', spec1: '规格' },
+  store_id: 's1',
+  store_ids: ['s1'],
+  publish_date: '2030-01-05',
+  category1: '家居',
+  category2: '收纳',
+  category3: '收纳箱',
+  spec1: '规格',
   skus: [{ id: 'k', code: 'K', value1: '大号', value2: '', price: 29.9, stock: 5, image: 'i' }],
 };
 
@@ -35,7 +40,13 @@ export function testPlannedJob(
   const ready = { ready: true, publish_ready: true, readiness: 'publish_ready', frozen_version_id: 'v1' };
   const photo = { name: 'p.png', sha256: '', dimensions: { width: 900, height: 900 } };
   return {
-    ...{ id: PLAN, external_request_id: 'r', state: 'editing', builder_id: 'b', form, assets, revision },
+    id: PLAN,
+    external_request_id: 'r',
+    state: 'editing',
+    builder_id: 'b',
+    form,
+    assets,
+    revision,
     preparation: {
       revision: 1,
       issues: [],

@@ -101,7 +101,7 @@ export function VerdictBar({ product, job, draft, state, verdict, preparing, act
           {PUBLISH}
         </RunButton>
       </div>
-      <Standing {...props} {...{ job, draft, state, verdict, actions }} />
+      <Standing {...props} job={job} draft={draft} state={state} verdict={verdict} actions={actions} />
     </section>
   );
 }

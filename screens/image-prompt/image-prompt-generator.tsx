@@ -80,7 +80,12 @@ export function ImagePromptGenerator({ note, closed = '', changing = '', doubt, 
         </div>
       </div>
       {preview && <Instruction preview={preview} />}
-      <BriefBar {...{ closed, changing }} hasInstruction={preview !== null} whenMade={() => fold(true)} />
+      <BriefBar
+        closed={closed}
+        changing={changing}
+        hasInstruction={preview !== null}
+        whenMade={() => fold(true)}
+      />
     </Card>
   );
 }

@@ -35,7 +35,10 @@ beforeEach(() => {
   localStorage.clear();
   root = testRoot();
   product = {
-    ...{ id: ID, state: 'editing', revision: 1, assets: [] },
+    id: ID,
+    state: 'editing',
+    revision: 1,
+    assets: [],
     form: { title: '玻璃保鲜盒', skus: [] },
     preparation: { revision: 1, name: '玻璃保鲜盒', facts: [], attachments: [] },
   } as unknown as JobView;

@@ -98,8 +98,14 @@ const EXPORT_LIMIT = {
 const SAVING = '正在保存';
 const NO_LOCAL: LocalForm = { name: '', sku_text: '' };
 const NOTHING_OPEN = {
-  ...{ draft: null, local: NO_LOCAL, stored: null, brief: null },
-  ...{ readFailure: '', work: '', preview: null, outcome: null },
+  draft: null,
+  local: NO_LOCAL,
+  stored: null,
+  brief: null,
+  readFailure: '',
+  work: '',
+  preview: null,
+  outcome: null,
 } satisfies Partial<BriefState>;
 
 /** `ask` answers true when the seller agrees. */
@@ -195,7 +201,9 @@ export function createOpenBrief(ask: Ask): OpenBrief {
     const { mode, subject, draft, local, brief } = state();
     if (!mode || !brief) throw new Error('制作要求还没有读取，请稍候');
     return {
-      ...{ id: draft?.id ?? subject, mode, settings: brief },
+      id: draft?.id ?? subject,
+      mode,
+      settings: brief,
       filled_in: FILLED_IN.filter(key => brief[key] === filled?.[key]),
       ...(draft && { local, local_revision: draft.revision }),
     };

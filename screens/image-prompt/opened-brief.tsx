@@ -70,7 +70,7 @@ function ProductBrief({ id }: { id: string }) {
       changing={closed || editable ? '' : `${work?.label ?? '商品正在处理'}，请稍候`}
       // What was made of an earlier state of the product would tell something else.
       preview={preview?.product === productState(id) ? preview : null}
-      materials={<ProductMaterials {...{ product, state, job }} />}
+      materials={<ProductMaterials product={product} state={state} job={job} />}
     />
   );
 }

@@ -19,7 +19,7 @@ export function ProductMaterials({ product, state: { editable, outcomes }, job }
   return (
     <>
       {photos ? (
-        <PhotoTiles {...{ product, job, photos, editable }} />
+        <PhotoTiles product={product} job={job} photos={photos} editable={editable} />
       ) : (
         <LoadingState text="正在读取照片…" />
       )}

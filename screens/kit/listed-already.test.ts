@@ -5,7 +5,10 @@ import { type Placement, questionAboutTwins } from './listed-already.ts';
 
 const placed = (code: string, title: string, ...stores: string[]): Placement => ({ code, title, stores });
 const listed = (code: string, title: string, publication: Partial<Publication>) => ({
-  ...{ id: code, code, title, state: 'ready' },
+  id: code,
+  code,
+  title,
+  state: 'ready',
   publication: { phase: 'success', published_in: [], published_at: '', ...publication },
 });
 

@@ -13,8 +13,16 @@ import {
 export function switchMarketingKind(form: MarketingPlanForm, kind: MarketingKind): MarketingPlanForm {
   const next: MarketingPlanForm = {
     ...form,
-    ...{ kind, name: '', template_id: '', template_discount: null, items: [] },
-    ...{ tiers: 1, daily: false, renew: false, extra_full: false, extra_surprise: false },
+    kind,
+    name: '',
+    template_id: '',
+    template_discount: null,
+    items: [],
+    tiers: 1,
+    daily: false,
+    renew: false,
+    extra_full: false,
+    extra_surprise: false,
   };
   return { ...next, times: Array<string>(timeCount(next)).fill('') };
 }

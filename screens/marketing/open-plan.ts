@@ -177,8 +177,15 @@ export function createOpenPlan(ask: Ask): OpenMarketingPlan {
   function show(plan: MarketingPlan): void {
     writeStored(LAST_PLAN, plan.id);
     change({
-      ...{ plan, form: plan.form, sent: [], plans: withPlan(state().plans, plan), bulk: NO_BULK },
-      ...{ check: null, task: taskOf(plan), wasFound: false, isOutdated: false },
+      plan,
+      form: plan.form,
+      sent: [],
+      plans: withPlan(state().plans, plan),
+      bulk: NO_BULK,
+      check: null,
+      task: taskOf(plan),
+      wasFound: false,
+      isOutdated: false,
     });
   }
 

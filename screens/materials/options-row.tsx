@@ -37,9 +37,9 @@ export function OptionsRow({ work, state, stores, store, setupRequired, start }:
           onChange={work.chooseStore}
         />
       </div>
-      <NumberField caption="宽" name="width" {...{ work, options }} />
-      <NumberField caption="高" name="height" {...{ work, options }} />
-      <NumberField caption="质量" name="quality" {...{ work, options }} />
+      <NumberField caption="宽" name="width" work={work} options={options} />
+      <NumberField caption="高" name="height" work={work} options={options} />
+      <NumberField caption="质量" name="quality" work={work} options={options} />
       <div className="materials-watermark">
         <label htmlFor={`${id}-watermark`}>水印</label>
         <Input

@@ -25,7 +25,9 @@ export function planCompletion({ preparation }: Pick<Product, 'preparation'>): P
   const summary = preparation.product_plan_completion;
   const { basic = '未开始', copy = '未开始', image = '未开始' } = summary ?? {};
   return {
-    ...{ basic, copy, image },
+    basic,
+    copy,
+    image,
     canComplete: summary?.can_complete ?? false,
     canCreateTask: summary?.can_create_task ?? false,
     issues: (summary?.blocking_items ?? []).map(sellerText),

@@ -69,7 +69,10 @@ beforeEach(() => {
     return { ...emptySku(value1), value1, value2: '1装', source_template_row: row + 4 };
   });
   stored = {
-    ...{ id: 'p', state: 'editing', revision: 1, form: { skus } },
+    id: 'p',
+    state: 'editing',
+    revision: 1,
+    form: { skus },
     preparation: { revision: 1, name: '陶瓷马克杯', facts },
   } as never;
   sent = [];

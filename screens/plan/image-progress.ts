@@ -84,21 +84,32 @@ export function imageProgress(product: Product): ImageProgress | undefined {
   const count = order.input?.image_plan?.length ?? product.preparation.image_layers?.plan.count ?? 0;
   if (order.state === 'pending' && isHere && hasFinishedImages(product))
     return {
-      ...{ tag: '待处理', tone: 'warning', short: '图片待更新', needsSeller: true },
-      ...{ text: '商品改过，图片要更新。没有变化的沿用，不再付费', advice: BEGIN_IMAGES },
+      tag: '待处理',
+      tone: 'warning',
+      short: '图片待更新',
+      needsSeller: true,
+      text: '商品改过，图片要更新。没有变化的沿用，不再付费',
+      advice: BEGIN_IMAGES,
     };
   if (order.state === 'pending' && isHere) {
     // The click that begins them orders them anew when the seller has planned others since.
     const { image_draft: draft } = product.preparation.operation_plan ?? {};
     const wanted = draft?.images.filter(image => !isWaiting(image)).length ?? count;
     return {
-      ...{ tag: '待处理', tone: 'warning', short: '还没有开始做图', needsSeller: true },
-      ...{ text: `还没有开始做图，共 ${wanted} 张图片`, advice: BEGIN_IMAGES },
+      tag: '待处理',
+      tone: 'warning',
+      short: '还没有开始做图',
+      needsSeller: true,
+      text: `还没有开始做图，共 ${wanted} 张图片`,
+      advice: BEGIN_IMAGES,
     };
   }
   if (order.state === 'pending')
     return {
-      ...{ tag: '等图片', tone: 'info', short: '等做图程序开始', needsSeller: false },
+      tag: '等图片',
+      tone: 'info',
+      short: '等做图程序开始',
+      needsSeller: false,
       text: `等做图程序开始，共 ${count} 张图片`,
     };
   const { status = 'working' } = order.progress ?? {};
@@ -106,7 +117,9 @@ export function imageProgress(product: Product): ImageProgress | undefined {
   const making = `正在制作 ${count} 张图片`;
   if (status === 'working')
     return {
-      ...{ tag: '制作中', tone: 'info', needsSeller: false },
+      tag: '制作中',
+      tone: 'info',
+      needsSeller: false,
       short: isHere && evidence.startsWith('正在') ? evidence : making,
       text: isHere ? `${evidence || making}，可以先去其他页面` : `做图程序${making}，做好后自动放进商品`,
     };
@@ -117,7 +130,10 @@ export function imageProgress(product: Product): ImageProgress | undefined {
   }
   if (status === 'manual_review' && evidence !== IMAGES_FINISHED)
     return {
-      ...{ tag: '待处理', tone: 'warning', short: '图片没有通过检查', needsSeller: true },
+      tag: '待处理',
+      tone: 'warning',
+      short: '图片没有通过检查',
+      needsSeller: true,
       text: `${reason}。请到“商品图片”处理`,
     };
   const text =

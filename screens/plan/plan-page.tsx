@@ -108,7 +108,7 @@ export function ProductPlanPage({ product, section, picker, leaveGuard, ...props
         <FailedNotice title="商品资料暂时没有更新" reason={readFailure} retry={product.read} />
       )}
       <UnsavedNotice product={product} {...state} />
-      <PlanEditorDrawer {...{ product, place, go, navigate }} />
+      <PlanEditorDrawer product={product} place={place} go={go} navigate={navigate} />
     </div>
   );
 }

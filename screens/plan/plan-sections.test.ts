@@ -20,7 +20,9 @@ test('the next step skips what is finished, and waits for prices and photos on t
         attachments: photos,
         operation_plan: { state: '待审核方案', proposed: { execution_policy } },
         product_plan_completion: {
-          ...{ basic: '已完成', copy, image: '未开始' },
+          basic: '已完成',
+          copy,
+          image: '未开始',
           blocking_items: [...(copy === '已完成' ? [] : ['请改标题']), '图片尚未完成逐张验收'],
         },
       },
@@ -90,7 +92,9 @@ test('a plan lacks an attribute that its category demands, and SKUs that differ,
   const begun = job({ attributes });
   begun.preparation.name = '马克杯';
   begun.preparation.product_plan_completion = {
-    ...{ basic: '需要处理', copy: '已完成', image: '已完成' },
+    basic: '需要处理',
+    copy: '已完成',
+    image: '已完成',
     blocking_items: ['请补齐商品名称和SKU基础信息'],
   } as never;
   cases.push([[begun], '请先添加SKU']);

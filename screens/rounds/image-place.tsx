@@ -43,7 +43,7 @@ export interface PlaceProps {
 /** The image that is used, or the new one. While there is none, its place says why. */
 export function PlacedImage({ linkId, slot, change }: PlaceProps) {
   const versionId = change ? change.version_id : slot.current_version_id;
-  if (versionId) return <SlotThumbnail {...{ linkId, slot, versionId }} />;
+  if (versionId) return <SlotThumbnail linkId={linkId} slot={slot} versionId={versionId} />;
   return <MissingImage linkId={linkId} request={(change ?? slot).request} />;
 }
 

@@ -44,7 +44,7 @@ export function LinkThumbnail({ linkId, image, name, title, beside }: Props) {
       >
         <img src={content} alt={name} draggable={false} />
       </button>
-      {large !== undefined && <LargeImages {...{ linkId, beside }} shown={large} show={setLarge} />}
+      {large !== undefined && <LargeImages linkId={linkId} beside={beside} shown={large} show={setLarge} />}
     </>
   );
 }

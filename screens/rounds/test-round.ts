@@ -24,17 +24,27 @@ export function testRound(
   const byLink = <T>(make: (link: TestLink, index: number) => T) =>
     Object.fromEntries(links.map((link, index) => [ids[index], make(link, index)]));
   return {
-    ...{ plan_id: 'plan', revision: 1, parent_record_id: 'product', product_title: '马克杯' },
-    ...{ created_at: '', source_notice: '', source_blocked: false, frozen: false, planned: false },
+    plan_id: 'plan',
+    revision: 1,
+    parent_record_id: 'product',
+    product_title: '马克杯',
+    created_at: '',
+    source_notice: '',
+    source_blocked: false,
+    frozen: false,
+    planned: false,
     links: links.map((link, index) => ({
-      ...{ link_id: ids[index] as string, display_index: index + 1 },
+      link_id: ids[index] as string,
+      display_index: index + 1,
       active: link.active ?? true,
     })),
     title: {
       links: byLink(({ title }, index) => ({
         status: { status: title ?? 'completed', error: '' },
         current_title: title ? '' : `标题${index + 1}`,
-        ...{ versions: [], current_version_id: '', request: null },
+        versions: [],
+        current_version_id: '',
+        request: null,
       })),
     },
     images: {
@@ -47,7 +57,10 @@ export function testRound(
     sku: {
       links: byLink(({ sku }) => ({
         status: { status: sku ?? 'completed', error: '' },
-        ...{ revision: 1, preparation_revision: 1, rows: [], failures: [] },
+        revision: 1,
+        preparation_revision: 1,
+        rows: [],
+        failures: [],
       })),
     },
     manual_changes: {},
@@ -58,7 +71,11 @@ export function testRound(
 function testSlot(display_index: number, missing?: Partial<ImageSlotRequest>): ImageSlot {
   const version_id = `version-${display_index}`;
   return {
-    ...{ slot_id: `image-${display_index}`, display_index, label: '', similarity_reminder: '', notice: '' },
+    slot_id: `image-${display_index}`,
+    display_index,
+    label: '',
+    similarity_reminder: '',
+    notice: '',
     versions: missing ? [] : [{ version_id, source: 'model', sha256: '' }],
     current_version_id: missing ? '' : version_id,
     request: testRequest(missing),

@@ -28,7 +28,8 @@ export function ImageRequests({ navigate }: { navigate: Navigate }) {
               <ImageRequest
                 key={`${request.plan_id} ${request.slot_id}`}
                 product={names?.get(request.job_id) || request.plan_label}
-                {...{ request, navigate }}
+                request={request}
+                navigate={navigate}
               />
             ))}
           </div>

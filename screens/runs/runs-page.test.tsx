@@ -138,14 +138,13 @@ test('a request that gave no image names its product, and what was wrong with th
     {
       diagnostics: [
         {
-          ...{
-            plan_id: 'i1',
-            job_id: 'p1',
-            plan_label: '我的火山方舟',
-            slot_id: 's1',
-            slot_label: '营销主图',
-          },
-          ...{ diagnostic_status: 'not_recorded', error: '图片服务给出了 2 张图片' },
+          plan_id: 'i1',
+          job_id: 'p1',
+          plan_label: '我的火山方舟',
+          slot_id: 's1',
+          slot_label: '营销主图',
+          diagnostic_status: 'not_recorded',
+          error: '图片服务给出了 2 张图片',
           provider_diagnostic: { result_state: 'rejected', category_label: '历史诊断未记录' },
         },
       ],

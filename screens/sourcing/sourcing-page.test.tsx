@@ -22,9 +22,19 @@ const ROWS: Row[] = [
   [{ status: 'failed', prepare_error_phase: 'read' }, '打开货源', ['open', { url: URL }]],
 ];
 const items = ROWS.map(([record], index) => ({
-  ...{ id: String(index), offer_id: '7', source_url: URL, title: `商品${index}`, plan_id: '' },
-  ...{ failure_reason: '', created_at: '2027-01-01T00:00:00Z', thumbnail: null, cost: '', price: '' },
-  ...{ generation_stage: '', prepare_error_phase: '', ...record },
+  id: String(index),
+  offer_id: '7',
+  source_url: URL,
+  title: `商品${index}`,
+  plan_id: '',
+  failure_reason: '',
+  created_at: '2027-01-01T00:00:00Z',
+  thumbnail: null,
+  cost: '',
+  price: '',
+  generation_stage: '',
+  prepare_error_phase: '',
+  ...record,
 }));
 
 const answers: Record<string, unknown> = {

@@ -132,8 +132,11 @@ test('the shop that was found is saved as the store’s own, or the reason stand
     const bound = login.bind(store);
     const { answer: _, attempt_id, ...request } = last();
     assert.deepEqual(request, {
-      ...{ record_id: 'a', action: 'bind', confirmed: true },
-      ...{ platform_id: '7', platform_name: '七号店' },
+      record_id: 'a',
+      action: 'bind',
+      confirmed: true,
+      platform_id: '7',
+      platform_name: '七号店',
     });
     assert.equal(attempt_id, sent[0]?.attempt_id);
     const outcome = failure ? assert.rejects(bound, failure) : bound;

@@ -25,8 +25,14 @@ test('dismissed products leave list, selection, details and the card above, but 
     detailsRecordId: 'r1',
   });
   const handoff: TaskHandoff = {
-    ...{ version: 1, item_id: 'd1', product_record_id: 'r1', publish_date: '2026-03-07', store_ids: ['s1'] },
-    ...{ auto_start: false, state: 'started', created_at: 1 },
+    version: 1,
+    item_id: 'd1',
+    product_record_id: 'r1',
+    publish_date: '2026-03-07',
+    store_ids: ['s1'],
+    auto_start: false,
+    state: 'started',
+    created_at: 1,
   };
   sessionStorage.setItem('publish.handoff.last', JSON.stringify(handoff));
   board.change({ latestHandoff: handoff });

@@ -133,7 +133,10 @@ export function proposeJob(
   if (replaced) saveJob(records, ended(replaced, '已替代'));
   saveJob(records, {
     id: records.nextId('j'),
-    ...{ session_id, title, label, operations },
+    session_id,
+    title,
+    label,
+    operations,
     status: PROPOSED,
     revision: 1,
     digest: canonicalDigest(operations),

@@ -118,7 +118,10 @@ test('before store and category are chosen there are no rules, but also no error
   assert.equal((await sidecar.invoke('builder.spec_options', chosen)).complete, true);
 
   const planned = await sidecar.invoke('builder.category_attributes', {
-    ...{ categories: CATEGORIES, product_plan: true, read_platform: false, source_goods_id: '1' },
+    categories: CATEGORIES,
+    product_plan: true,
+    read_platform: false,
+    source_goods_id: '1',
     source_attributes: [
       { name: '材质', value: '塑料' },
       { name: '容量', value: '60升' },

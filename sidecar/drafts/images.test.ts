@@ -80,7 +80,9 @@ test('single images are added, replaced, sorted and shown', async t => {
   const { revision } = await sidecar.invoke('builder.classify', { id, asset_id: a, category: 'sku' });
   const paths = [join(folder, 'b.png')];
   const replaced = await sidecar.invoke('builder.add_images', {
-    ...{ id, revision, paths },
+    id,
+    revision,
+    paths,
     replace_id: a,
     sku_id: '蓝',
   });
@@ -266,7 +268,8 @@ test('a preview is small, and keeps the proportions and the transparency', async
     '2.png': await picture(1200, 300, 0.5).png().toBuffer(),
   });
   const { assets } = await sidecar.invoke('builder.add_images', {
-    ...{ id, revision: draft.revision },
+    id,
+    revision: draft.revision,
     paths: [folder],
   });
   const previews = [];

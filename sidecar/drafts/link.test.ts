@@ -28,7 +28,9 @@ async function withPreview(t: TestContext) {
     store_overrides: { recstore01: { 红: { price: 1 } } },
   };
   const preview = await sidecar.invoke('builder.link_preview', {
-    ...{ id, revision: draft.revision, goods: storageBox() },
+    id,
+    revision: draft.revision,
+    goods: storageBox(),
   });
   const saved = await sidecar.invoke('builder.save', { id, revision: draft.revision, form });
   const consent = { id, revision: saved.revision, token: preview.token, confirm: true } as const;

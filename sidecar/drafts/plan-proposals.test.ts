@@ -110,8 +110,13 @@ test('the texts say what is true of the whole product, and what the seller wants
   const soak = await write({
     name: '艾草泡脚包',
     facts: {
-      ...{ 特点: '独立包装，热卖爆款', 适用人群: '上班族、久站的人', 禁忌: '孕妇慎用', 颜色: '红色' },
-      ...{ 不适用: '饮酒后、空腹时', 泡脚桶: '只有套装有', 千万别: '边泡边睡觉，泡完吹冷风' },
+      特点: '独立包装，热卖爆款',
+      适用人群: '上班族、久站的人',
+      禁忌: '孕妇慎用',
+      颜色: '红色',
+      不适用: '饮酒后、空腹时',
+      泡脚桶: '只有套装有',
+      千万别: '边泡边睡觉，泡完吹冷风',
     },
   });
   assert.match(soak.title, /^独立包装艾草泡脚包上班族/);
@@ -123,7 +128,8 @@ test('the texts say what is true of the whole product, and what the seller wants
   const basin = await write({
     name: '搪瓷汤盆',
     facts: {
-      ...{ 材质: '搪瓷', 供应商: '义乌小王' },
+      材质: '搪瓷',
+      供应商: '义乌小王',
       商品资料: '可以直接放燃气灶上加热。一件代发，联系微信。不能进微波炉。',
     },
   });
@@ -152,8 +158,15 @@ test('the end of a name tells the category, whatever stands before it', async t 
   const { id, revision } = draft;
   const propose = async (name: string) => {
     const context = {
-      ...{ name, title: '', source: '', description: '', facts: [], sku: [], attachments: [] },
-      ...{ raw_source_summary: '', evidence_sources: [] },
+      name,
+      title: '',
+      source: '',
+      description: '',
+      facts: [],
+      sku: [],
+      attachments: [],
+      raw_source_summary: '',
+      evidence_sources: [],
     };
     const order = { id, revision, context, comparator: null };
     const answer = await sidecar.invoke('builder.product_classification', order);

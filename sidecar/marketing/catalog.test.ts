@@ -15,13 +15,17 @@ const STORES = ['recstore01', 'recstore02'];
 test('a store has what was published in it, a product or a link of it, at the prices of this store', async t => {
   const publish_date = localDay(new Date());
   const { root, invoke, act, parent_record_id } = await withProduct(t, {
-    ...{ publish_date, store_ids: STORES, skus: [sku('红', { price: 30 }), sku('蓝', { price: 40 })] },
+    publish_date,
+    store_ids: STORES,
+    skus: [sku('红', { price: 30 }), sku('蓝', { price: 40 })],
     store_overrides: { recstore01: { 红: { price: 28 } }, recstore02: { 蓝: { price: 25.5 } } },
   });
   writeScript(root, { step_ms: 1 });
   const records = await openRecords(join(root, 'runtime/app.db'));
   const plan_id = await writeFinishedRound(root, records, {
-    ...{ parent_record_id, store_record_ids: STORES, link_count: 1 },
+    parent_record_id,
+    store_record_ids: STORES,
+    link_count: 1,
     photo: async shade => png(`image ${shade}`),
   });
   records.close();
@@ -37,13 +41,19 @@ test('a store has what was published in it, a product or a link of it, at the pr
   const [productStore, linkStore] = STORES as [string, string];
   await invoke('tasks.sync', { publish_date });
   await invoke('tasks.run', {
-    ...{ publish_date, start_request_id: 'first', store_ids: [productStore] },
+    publish_date,
+    start_request_id: 'first',
+    store_ids: [productStore],
     task_keys: [taskKey(parent_record_id, productStore)],
   });
   await act('v2_task_start', {
-    ...{ selections: [{ plan_id, link_ids: ['link-1'] }], store_record_ids: [linkStore] },
-    ...{ mode: '立即', scheduled_at: null, start_request_id: 'second' },
-    ...{ restart_confirmed: false, duplicate_confirmed: false },
+    selections: [{ plan_id, link_ids: ['link-1'] }],
+    store_record_ids: [linkStore],
+    mode: '立即',
+    scheduled_at: null,
+    start_request_id: 'second',
+    restart_confirmed: false,
+    duplicate_confirmed: false,
   });
   await until(async () => (await Promise.all(STORES.map(published))).every(({ length }) => length > 0));
   assert.deepEqual(await published(productStore), [[FORM.title, 28, 40, 28, 40]]);

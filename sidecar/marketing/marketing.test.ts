@@ -21,8 +21,16 @@ async function discount(sidecar: Sidecar, change: Partial<MarketingPlanForm> = {
     const { items: products } = await sidecar.invoke('marketing.catalog', { store_id });
     for (const { skus, ...product } of products)
       items.push({
-        ...{ ...product, store_id, store_name: store_id, dimension: 'product', stock_mode: 'shared' },
-        ...{ stocks: [null], mode: 'reduction', values: [5], issue_count: null, member_traffic: false },
+        ...product,
+        store_id,
+        store_name: store_id,
+        dimension: 'product',
+        stock_mode: 'shared',
+        stocks: [null],
+        mode: 'reduction',
+        values: [5],
+        issue_count: null,
+        member_traffic: false,
         skus: skus.map(sku => ({ ...sku, mode: 'reduction', values: [5] })),
       });
   }

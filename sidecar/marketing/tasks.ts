@@ -150,13 +150,18 @@ function resultsOf({ form }: MarketingPlan, status: MarketingTaskStatus, sidecar
   return {
     status,
     stores: [...stores].map(([store_id, items]) => ({
-      ...{ store_id, count: items.length, status, message: activityText(form) },
+      store_id,
+      count: items.length,
+      status,
+      message: activityText(form),
       store_name: (items[0] as MarketingItem).store_name,
     })),
     product_results: form.items.map(item => ({
-      ...{ product_id: item.product_id, name: nameInStore(item, sidecar) },
+      product_id: item.product_id,
+      name: nameInStore(item, sidecar),
       offer: offerText(form, item),
-      ...{ status, error: '' },
+      status,
+      error: '',
     })),
   };
 }

@@ -83,8 +83,15 @@ test('a record is only saved while its queue is as expected, and the list tells 
   writeScript(root, { now: '2027-01-01T00:00:00Z' });
   const sidecar = startSidecar(t, root);
   const record = (id: string, queued_at: string): RecordToSave => ({
-    ...{ id, offer_id: '7', source_url: '', title: id, image_dir: '', status: 'queued', plan_id: '' },
-    ...{ failure_reason: '', force_new: true },
+    id,
+    offer_id: '7',
+    source_url: '',
+    title: id,
+    image_dir: '',
+    status: 'queued',
+    plan_id: '',
+    failure_reason: '',
+    force_new: true,
     payload: { record_id: id, title: id, source: { id: '7', url: '' }, queue_run_id: `run-${id}`, queued_at },
   });
   await sidecar.invoke('sourcing1688.record_save', record('first', '2027-01-01T00:00:02.000Z'));

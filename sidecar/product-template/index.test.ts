@@ -53,10 +53,21 @@ test('a filled template becomes a product with its SKUs, photos and facts', asyn
   ]);
   const [first, second] = template.skus;
   assert.deepEqual(first, {
-    ...{ row: 4, specification: '透明 大号', unit: '', quantity: 3, lid: '带盖', price: 39.9 },
+    row: 4,
+    specification: '透明 大号',
+    unit: '',
+    quantity: 3,
+    lid: '带盖',
+    price: 39.9,
     quantity_unit: '个',
-    ...{ stock: 0, stock_source: '商品资料模板', cost: 16.2, shipping_fee: 4.5, pricing_factor: '1.5' },
-    ...{ code: 'B-1', image_name: '大号.jpg', note: '' },
+    stock: 0,
+    stock_source: '商品资料模板',
+    cost: 16.2,
+    shipping_fee: 4.5,
+    pricing_factor: '1.5',
+    code: 'B-1',
+    image_name: '大号.jpg',
+    note: '',
   });
   assert.deepEqual(
     [second?.specification, second?.price, second?.quantity, second?.stock, second?.stock_source],

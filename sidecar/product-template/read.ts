@@ -129,7 +129,11 @@ function readSku({ number, texts, unusable }: TemplateRow<'SKU'>, issues: Templa
   if (lid && !SKU_COLUMNS.lid.choices.includes(lid)) report('error', `盖型“${lid}”有误，请从列表选择`);
   return {
     row: number,
-    ...{ image_name, code, unit, lid, note },
+    image_name,
+    code,
+    unit,
+    lid,
+    note,
     // Sellers break long texts into lines.
     specification: texts.specification.replace(/\s+/g, ' '),
     quantity,

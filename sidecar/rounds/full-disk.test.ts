@@ -26,7 +26,9 @@ test('on a full disk nothing is ordered, and nothing is shown that isn’t store
     });
   const lines: SidecarEvent[] = [];
   const sidecar: Sidecar = {
-    ...{ root, records: { ...stored, change }, categories: { version: '', tree: {} } },
+    root,
+    records: { ...stored, change },
+    categories: { version: '', tree: {} },
     script: () => ({ step_ms: 0, model_ms: 20, rules: [], emit: [] }),
     emit: line => lines.push(line),
   };

@@ -11,14 +11,18 @@ import { type ImageLine, withRound } from './test-round.ts';
 
 const MINUTE_MS = 60_000;
 const BUSY: RoundImageResult = {
-  ...{ state: 'rate_limited_not_accepted', accepted: false, http_status: 429, rate_limit_count: 1 },
+  state: 'rate_limited_not_accepted',
+  accepted: false,
+  http_status: 429,
+  rate_limit_count: 1,
   error: '图片服务繁忙',
 };
 const OFFLINE: RoundImageResult = { state: 'failed_before_submit', error: `${OUT_OF_REACH}，没有提交请求` };
 
 test('all images of all links are ordered once each, three at a time', async t => {
   const { orders, deliver, furtherOrders, state, plan_id } = await withRound(t, {
-    ...{ link_count: 2, components: ['images'] },
+    link_count: 2,
+    components: ['images'],
   });
   const open = await orders(3);
   assert.deepEqual(await furtherOrders(), []);

@@ -88,7 +88,8 @@ export function cloneRound(request: RoundContent<'v2_clone_frozen'>, sidecar: Si
   if (!_trusted_electron_capture) throw refuse('没有读到新商品的资料，请再试一次', 'invalid_payload');
   const links = linksOf(records, original);
   const product = {
-    ...{ parent_record_id, _trusted_electron_capture },
+    parent_record_id,
+    _trusted_electron_capture,
     store_record_ids: original.store_record_ids,
   };
   const round = makeRound(product, links.length, sidecar);
@@ -158,7 +159,10 @@ function addRound(
   const { parent_record_id, store_record_ids, source, copied } = product;
   const round: StoredRound = {
     plan_id: records.nextId('round-'),
-    ...{ parent_record_id, store_record_ids, source, copied },
+    parent_record_id,
+    store_record_ids,
+    source,
+    copied,
     created_at: timestamp(sidecar),
     revision: 0,
     link_ids: Array.from({ length: link_count }, (_, index) => `link-${index + 1}`),
@@ -176,7 +180,9 @@ function emptyLink(
 ): StoredLink {
   const slots = emptySlots();
   return {
-    ...{ plan_id, link_id, display_index },
+    plan_id,
+    link_id,
+    display_index,
     active: true,
     begun: [],
     title: { current_title: '', versions: [], current_version_id: '', request: null, status: NOT_BEGUN },

@@ -32,8 +32,13 @@ async function withPreparedRound(
   const { draft, parent_record_id, send } = product;
   const create = (capture: SourceCapture, request_key = 'first') =>
     send({
-      ...{ action: 'v2_create', parent_record_id, store_record_ids: STORES, link_count, request_key },
-      ...{ job_id: capture.source_job_id, _trusted_electron_capture: capture },
+      action: 'v2_create',
+      parent_record_id,
+      store_record_ids: STORES,
+      link_count,
+      request_key,
+      job_id: capture.source_job_id,
+      _trusted_electron_capture: capture,
     });
   const { plan_id } = await create(captureOf(draft, facts));
   const titles = async () =>
@@ -151,7 +156,11 @@ test('what is true only of some SKUs is written on no image', () => {
   const { job, draft } = testBoundProduct();
   const { facts, operation_plan } = job.preparation ?? {};
   facts?.push({
-    ...{ id: 'f2', field: '电池', value: '两块电池', source: '供应商说明', status: 'confirmed' },
+    id: 'f2',
+    field: '电池',
+    value: '两块电池',
+    source: '供应商说明',
+    status: 'confirmed',
     sku_ids: ['s0'],
   });
   operation_plan?.adopted?.selling_points?.push({ text: '送两块电池', fact_ids: ['f2'] });
@@ -230,7 +239,9 @@ test('a round of another product takes over the images that are true of it', asy
 
   const clone = async (target: Draft, selling_points: { text: string; fact_ids: string[] }[]) => {
     const { plan_id: copy } = await send({
-      ...{ action: 'v2_clone_frozen', source_plan_id: plan_id, target_job_id: 'job' },
+      action: 'v2_clone_frozen',
+      source_plan_id: plan_id,
+      target_job_id: 'job',
       target_parent_record_id: target.steps?.product?.id,
       _trusted_electron_capture: captureOf(target, MUG, selling_points),
     });
@@ -249,14 +260,20 @@ test('a started round publishes the texts and prices that were confirmed', async
   writeScript(root, { step_ms: 5 });
   const records = await openRecords(join(root, 'runtime/app.db'));
   const plan_id = await writeFinishedRound(root, records, {
-    ...{ parent_record_id, store_record_ids: STORES, link_count: 2 },
+    parent_record_id,
+    store_record_ids: STORES,
+    link_count: 2,
     _trusted_electron_capture: captureOf(draft, MUG),
     photo: async shade => png(`image ${shade}`),
   });
   records.close();
   const reply = await send({
-    ...{ action: 'v2_task_start', store_record_ids: STORES, mode: '立即', scheduled_at: null },
-    ...{ selections: [{ plan_id, link_ids: ['link-1', 'link-2'] }], start_request_id: 'start' },
+    action: 'v2_task_start',
+    store_record_ids: STORES,
+    mode: '立即',
+    scheduled_at: null,
+    selections: [{ plan_id, link_ids: ['link-1', 'link-2'] }],
+    start_request_id: 'start',
   });
   assert.equal(reply.start_confirmed, true);
   const { snapshot, source_notice } = await state(plan_id);

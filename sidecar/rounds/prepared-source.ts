@@ -69,8 +69,14 @@ export function factsOfCapture({ title }: SourceCapture): ProductFact[] {
   const isOfSku = (field: string) =>
     title.skus.some(({ source_sku_code: code }) => code && field.endsWith(` ${code}`));
   return title.facts.map(({ id, field, value, source, sku_ids, requires }) => ({
-    ...{ id, field, value, source, sku_ids, requires },
-    ...{ status: 'confirmed', matrix: isOfSku(field) },
+    id,
+    field,
+    value,
+    source,
+    sku_ids,
+    requires,
+    status: 'confirmed',
+    matrix: isOfSku(field),
   }));
 }
 

@@ -8,7 +8,10 @@ const REFUSED: Failure = { state: 'failed', error: '内容不合规' };
 const OFFLINE: Failure = { state: 'failed_before_submit', error: OUT_OF_REACH };
 const NEVER_LEFT: Failure = { state: 'failed_before_submit', error: '没有提交' };
 const BUSY: Failure = {
-  ...{ state: 'rate_limited_not_accepted', accepted: false, http_status: 429, rate_limit_count: 1 },
+  state: 'rate_limited_not_accepted',
+  accepted: false,
+  http_status: 429,
+  rate_limit_count: 1,
   error: '图片服务繁忙',
 };
 const LOST: Failure = { state: 'unknown', error: '没有找到', not_found: true };

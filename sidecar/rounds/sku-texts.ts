@@ -73,7 +73,10 @@ function linkState({ plan_id, link_id }: StoredLink, { records }: Sidecar): Link
   const { form, preparation, revision } = readTexts(records, { plan_id, link_id });
   return {
     job: {
-      ...{ id: `${plan_id}:${link_id}`, revision, preparation_revision: revision, form },
+      id: `${plan_id}:${link_id}`,
+      revision,
+      preparation_revision: revision,
+      form,
       preparation: { ...preparation, revision },
       source_digest: round.source.source_digest,
     },
@@ -123,7 +126,8 @@ function decide(
   if (!adopted) return;
   const { form, preparation } = operation === 'discard' ? adopted : current;
   saveTexts(records, link, {
-    ...{ form, adopted: null },
+    form,
+    adopted: null,
     // The editor begins afresh, with the words that the texts have now.
     preparation: { ...preparation, sku_copy_editor_state: undefined },
     revision: texts.revision + 1,

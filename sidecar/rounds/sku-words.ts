@@ -110,7 +110,10 @@ export function sendWords(link: StoredLink, sidecar: Sidecar): StoredLink {
     }
     const payload: SkuApplyRequest = {
       mode: 'auto_apply',
-      ...{ request_id, plan_id, link_id, dimension },
+      request_id,
+      plan_id,
+      link_id,
+      dimension,
       auto_id: request_id.replace('sku-auto-', 'sku-auto.'),
       candidate_request_id: preparation.candidate_receipts?.[dimension]?.request_id ?? '',
       candidate,

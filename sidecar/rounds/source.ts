@@ -34,7 +34,12 @@ export function readSource(payload: object, { root, records }: Sidecar): RoundSo
   const stores = storeNames(store_record_ids, records);
   const title = trimmed(form.title);
   const skus = (form.skus ?? []).map(({ id, code, value1, value2, price, stock }) => ({
-    ...{ id, code, value1, value2, price, stock },
+    id,
+    code,
+    value1,
+    value2,
+    price,
+    stock,
   }));
   const photos = assets.filter(({ category }) => category === 'main');
   const facts = factsOf(form.attributes).filter(speaksForProduct);

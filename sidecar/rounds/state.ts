@@ -106,7 +106,8 @@ function changesOf({ title, images }: StoredLink, { adopted, ...own }: StoredTex
     ...(title.staged !== undefined && { title: { title: title.staged } }),
     ...(images.changes.length > 0 && {
       images: images.changes.map(({ slot_id, version_id, request }) => ({
-        ...{ slot_id, version_id },
+        slot_id,
+        version_id,
         request: shownRequest(request),
       })),
     }),
@@ -118,7 +119,10 @@ function changesOf({ title, images }: StoredLink, { adopted, ...own }: StoredTex
 function rowsOf({ form, preparation }: TextsOfLink): SkuTextRow[] {
   const originals = firstValues(preparation, form);
   return (form.skus ?? []).map(({ id, code, value1, value2 }) => ({
-    ...{ id, code, value1, value2 },
+    id,
+    code,
+    value1,
+    value2,
     before1: originals[id]?.value1 ?? value1,
     before2: originals[id]?.value2 ?? value2,
   }));

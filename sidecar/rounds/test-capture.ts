@@ -27,7 +27,9 @@ export function captureOf(
   const { operation_plan: plan } = job.preparation ?? {};
   const adopted = { ...plan?.adopted, title: form.title, selling_points, sku_copy };
   const bound = {
-    ...{ ...job, builder_id: draft.id, record_id: steps?.product?.id },
+    ...job,
+    builder_id: draft.id,
+    record_id: steps?.product?.id,
     preparation: { ...job.preparation, facts, operation_plan: { ...plan, adopted } },
   };
   confirmAgain({ job: bound, draft });

@@ -51,7 +51,10 @@ export async function writeFinishedRound(
         ...link,
         title: {
           ...link.title,
-          ...{ current_title: text, versions: [version], current_version_id: version.version_id, status },
+          current_title: text,
+          versions: [version],
+          current_version_id: version.version_id,
+          status,
         },
         images: { ...link.images, slots },
         sku: { ...link.sku, status, left: [] },

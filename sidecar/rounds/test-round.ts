@@ -42,7 +42,11 @@ export async function withCommitted(t: TestContext, form: Partial<DraftForm> = {
   }
   const draft = await commit(form);
   return {
-    ...{ root, draft, draft_id: draft.id, parent_record_id: draft.steps?.product?.id ?? '', commit },
+    root,
+    draft,
+    draft_id: draft.id,
+    parent_record_id: draft.steps?.product?.id ?? '',
+    commit,
     invoke: sidecar.invoke,
     ...hostOf(t, root, sidecar),
   };

@@ -124,9 +124,13 @@ async function putIn(
   const { revision, preparation_revision, preparation, form } = job;
   const texts = form.skus?.map(sku => ({ ...sku, [dimension]: candidate.prefix + sku[dimension] }));
   return send({
-    ...{ ...shared, operation: 'shared_commit', revision, preparation_revision },
+    ...shared,
+    operation: 'shared_commit',
+    revision,
+    preparation_revision,
     _trusted_shared_result: { kind: 'apply', form: { ...form, skus: texts }, preparation },
-    ...{ _sku_bridge_token: token, _sku_bridge_request_id: request_id },
+    _sku_bridge_token: token,
+    _sku_bridge_request_id: request_id,
   });
 }
 
@@ -174,8 +178,13 @@ test('words never replace what a person has begun to change', async t => {
   const { job } = (await act('v2_sku_shared', { ...link, operation: 'get' })) as LinkState;
   const { revision, preparation_revision } = job;
   await send({
-    ...{ action: 'v2_sku_shared', ...link, operation: 'draft_changed', revision, preparation_revision },
-    ...{ change: { kind: 'candidate_edit', dimension: 'value1' }, editor_state: {} },
+    action: 'v2_sku_shared',
+    ...link,
+    operation: 'draft_changed',
+    revision,
+    preparation_revision,
+    change: { kind: 'candidate_edit', dimension: 'value1' },
+    editor_state: {},
   });
   await assert.rejects(putIn(line, send), { message: COLUMN_TOUCHED });
   const { token, payload } = line;
@@ -191,8 +200,12 @@ test('words never replace what a person has begun to change', async t => {
   };
   const commit = (revision: number, text: string): Promise<LinkState> =>
     send({
-      ...{ action: 'v2_sku_shared', ...link, operation: 'shared_commit', revision },
-      ...{ preparation_revision: revision, _trusted_shared_result: change(text) },
+      action: 'v2_sku_shared',
+      ...link,
+      operation: 'shared_commit',
+      revision,
+      preparation_revision: revision,
+      _trusted_shared_result: change(text),
     });
   await assert.rejects(commit(revision, '长'.repeat(30)), /超出用户暂定30字/);
   const { job: changed, state: shown } = await commit(revision, '亮');

@@ -92,7 +92,13 @@ export function addTasks(draft: Draft, { records }: Sidecar): void {
 function newTask(key: string, product: TaskProduct, store: Store): Task {
   const { record_id, draft_id, publish_date, number, product_code, product_name } = product;
   return {
-    ...{ key, record_id, draft_id, publish_date, number, product_code, product_name },
+    key,
+    record_id,
+    draft_id,
+    publish_date,
+    number,
+    product_code,
+    product_name,
     store_record_id: store.record_id,
     store: { code: String(store.fields.店铺编号 ?? ''), platform_name: storeName(store) },
     ...UNTOUCHED,
@@ -200,7 +206,11 @@ function linkRow({ key, status, product_id, link }: Task): LinkOfTask[] {
   const { plan_id, display_index, title, first_image: path } = link;
   return [
     {
-      ...{ plan_id, display_index, title, status, product_id },
+      plan_id,
+      display_index,
+      title,
+      status,
+      product_id,
       display_status: status,
       first_image: { path, name: `链接 ${display_index}` },
       sync_pending: false,

@@ -88,7 +88,10 @@ function frozenFacts(facts: ProductFact[] = []): FrozenFact[] {
     if (status !== 'confirmed' || !texts.every(isFilled))
       throw refuse(`商品事实第${index + 1}条未确认或缺少来源`);
     return {
-      ...{ id, field, value, source },
+      id,
+      field,
+      value,
+      source,
       ...(source_id && { source_id }),
       ...((source_revision ?? null) !== null && { source_revision }),
       ...(requires && { requires }),

@@ -82,13 +82,15 @@ test('what is refused never reaches the link', async () => {
 
 test('a confirmation from the host’s dialog is kept with the link', async () => {
   const record = {
-    ...{
-      status: 'user_confirmed',
-      confirmation_source: '厂家',
-      confirmed_by: '王',
-      confirmed_at: '2026-01-02',
-    },
-    ...{ scope: 'A-1', texts: ['精选'], conditions: '厂家说明', source: '说明书', source_sha256: 'abc' },
+    status: 'user_confirmed',
+    confirmation_source: '厂家',
+    confirmed_by: '王',
+    confirmed_at: '2026-01-02',
+    scope: 'A-1',
+    texts: ['精选'],
+    conditions: '厂家说明',
+    source: '说明书',
+    source_sha256: 'abc',
   };
   const link = testLink([['红']], {
     matrix: { spu_code: 'A-1' } as never,

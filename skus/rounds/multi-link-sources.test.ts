@@ -217,7 +217,12 @@ test('words have to fit the strictest store', () => {
   const source = captureSkus(job, draft);
   const limit = (max: number) => ({ max, method: 'unicode', evidence: '', source: '' }) as const;
   const rules = (value1: number, value2?: number): SkuTextRules => ({
-    ...{ version: 1, platform: '拼多多', scope: [], applied_values: [], confirmed_at: '', source: '' },
+    version: 1,
+    platform: '拼多多',
+    scope: [],
+    applied_values: [],
+    confirmed_at: '',
+    source: '',
     limits: { value1: limit(value1), value2: value2 ? limit(value2) : null },
   });
   const longest = (store_rules?: SkuPreviewRequest['store_rules']) => {

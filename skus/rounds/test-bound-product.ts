@@ -21,19 +21,29 @@ export function testBoundProduct({ skus = 2, facts = 2 } = {}): { job: ListingJo
   const draft = testDraft({
     form: {
       title: TITLE,
-      ...{ category1: '五金工具', category2: '电动工具', category3: '电钻', spec1: '颜色', spec2: '电压' },
+      category1: '五金工具',
+      category2: '电动工具',
+      category3: '电钻',
+      spec1: '颜色',
+      spec2: '电压',
       skus: rows,
     },
   });
   const job: ListingJob = {
-    ...{ id: 'job', external_request_id: 'drill', builder_id: draft.id, record_id: 'rec1' },
-    ...{ state: 'bind_ready', bind_ready: true },
+    id: 'job',
+    external_request_id: 'drill',
+    builder_id: draft.id,
+    record_id: 'rec1',
+    state: 'bind_ready',
+    bind_ready: true,
     preparation: {
       revision: 3,
       name: '手电钻',
       facts: known,
       operation_plan: {
-        ...{ state: '已采用方案', revision: 2, adopted_at: AT },
+        state: '已采用方案',
+        revision: 2,
+        adopted_at: AT,
         adopted: {
           schema_version: 1,
           title: TITLE,
@@ -53,7 +63,11 @@ export function testBoundProduct({ skus = 2, facts = 2 } = {}): { job: ListingJo
 export function confirmAgain({ job, draft }: { job: ListingJob; draft: Draft }): void {
   const { preparation = {} } = job;
   preparation.confirmed = {
-    ...{ revision: preparation.revision ?? 0, builder_digest: formDigest(draft), at: AT },
-    ...{ source_images: [], product_anchor_images: [], style_reference_images: [] },
+    revision: preparation.revision ?? 0,
+    builder_digest: formDigest(draft),
+    at: AT,
+    source_images: [],
+    product_anchor_images: [],
+    style_reference_images: [],
   };
 }

@@ -19,8 +19,12 @@ export function testLink(texts: [value1: string, value2?: string][], more: Parti
   const sku_copy = { rules: [], originals, suggested: rows, applied: rows, at: '' };
   const preparation = { revision: 1, name: '保温杯', facts: [], attachments: [], sku_copy, ...more };
   let job: LinkJob = {
-    ...{ id: 'round:link-1', revision: 1, preparation_revision: 1 },
-    ...{ form, preparation, source_digest: 'digest' },
+    id: 'round:link-1',
+    revision: 1,
+    preparation_revision: 1,
+    form,
+    preparation,
+    source_digest: 'digest',
   };
   const link = { link_id: 'link-1', display_index: 1, active: true };
   const committed: SharedSkuResult[] = [];
@@ -36,7 +40,10 @@ export function testLink(texts: [value1: string, value2?: string][], more: Parti
       const changed = form ? 1 : 0;
       const preparation_revision = job.preparation_revision + changed;
       job = {
-        ...{ ...job, revision: job.revision + changed, preparation_revision, form: form ?? job.form },
+        ...job,
+        revision: job.revision + changed,
+        preparation_revision,
+        form: form ?? job.form,
         preparation: { ...preparation, revision: preparation_revision },
       };
       const { sku_copy_preview: preview } = preparation;

@@ -34,7 +34,10 @@ const overlay = createOverlay({
   generated: async () => new Set([CUP_BRUSH]),
   status: async () => ({
     ...(await reader.status()),
-    ...{ is_collecting: false, batch_paused: false, batch_remaining: 0, awaiting_record_id: '' },
+    is_collecting: false,
+    batch_paused: false,
+    batch_remaining: 0,
+    awaiting_record_id: '',
   }),
   carryOut(action, urls) {
     carriedOut.push([action, urls]);
@@ -118,7 +121,9 @@ test('ticked offers are handed over, and a refusal is said beside the toolbar', 
   assert.deepEqual([action, urls?.length], ['batch', 8]);
   assert.equal(urls?.[0], `https://detail.1688.com/offer/${CUP_BRUSH}.html`);
   assert.deepEqual(told.at(-1), {
-    ...{ type: 'sourcing1688.status', needs_review: true, message: '请先处理刚才采集的商品' },
+    type: 'sourcing1688.status',
+    needs_review: true,
+    message: '请先处理刚才采集的商品',
   });
 });
 

@@ -23,8 +23,12 @@ export function labelOf(
     { text: shipping_hours === null ? '时效未读到' : `${shipping_hours}小时发货` },
   ];
   return {
-    ...{ id, link: url, facts: facts.filter(fact => fact !== false) },
-    ...{ dropship: card.dropship === true, estimated_price: price, shipping_hours },
+    id,
+    link: url,
+    facts: facts.filter(fact => fact !== false),
+    dropship: card.dropship === true,
+    estimated_price: price,
+    shipping_hours,
   };
 }
 

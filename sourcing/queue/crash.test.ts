@@ -158,7 +158,9 @@ async function editPlan(id: string): Promise<number | undefined> {
   const { revision, preparation, form } = plan;
   const skus = form.skus?.map((sku, index) => (index === 0 ? { ...sku, price: 15.5 } : sku));
   await program.invoke('sop.preparation_save', {
-    ...{ id: plan.id, revision, preparation_revision: preparation.revision },
+    id: plan.id,
+    revision,
+    preparation_revision: preparation.revision,
     form: { ...form, skus },
   });
   return 15.5;

@@ -258,7 +258,9 @@ export async function saveForm(
   form: DraftForm,
 ): Promise<ProductView> {
   const saved = await invoke('sop.preparation_save', {
-    ...{ id, revision, preparation_revision: preparation.revision },
+    id,
+    revision,
+    preparation_revision: preparation.revision,
     form,
   });
   const { skus = [] } = form;
@@ -270,7 +272,10 @@ export async function saveForm(
 
 function skuFields(row: TemplateRow): Partial<DraftSku> {
   return {
-    ...{ value1: row.value1, value2: row.value2, price: row.price, stock: row.stock },
+    value1: row.value1,
+    value2: row.value2,
+    price: row.price,
+    stock: row.stock,
     cost: Number(row.cost),
     shipping_fee: Number(row.shipping_fee),
     pricing_factor: String(row.multiplier),
@@ -305,7 +310,9 @@ function usualName(name: string): string {
 export function generate({ invoke }: PlanSurroundings, product: ProductView): Promise<ProductView> {
   const { id, revision, preparation } = product;
   return invoke('sop.preparation_plan_generate', {
-    ...{ id, revision, preparation_revision: preparation.revision },
+    id,
+    revision,
+    preparation_revision: preparation.revision,
     content: `${DIRECTION}。${SKU_GUIDE}`,
     scope: 'full',
     ...MODE,

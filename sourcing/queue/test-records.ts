@@ -22,8 +22,15 @@ export async function saveOffer(
   );
   const { record_id: id, source, title } = preview;
   await invoke('sourcing1688.record_save', {
-    ...{ id, offer_id: source.id ?? '', source_url: source.url, title: title ?? '', image_dir: '' },
-    ...{ status: 'skipped', plan_id: '', failure_reason: '', force_new: true },
+    id,
+    offer_id: source.id ?? '',
+    source_url: source.url,
+    title: title ?? '',
+    image_dir: '',
+    status: 'skipped',
+    plan_id: '',
+    failure_reason: '',
+    force_new: true,
     payload: preview as QueuedPreview,
   });
   return id;

@@ -35,12 +35,24 @@ export async function listProduct(root: string, product: ListedProduct): Promise
     return { id: `img-${index + 1}`, name, category: 'main' as const, file, sha256: bytesDigest(bytes) };
   });
   const draft: Draft = {
-    ...{ id, code, assets, revision: 1, state: 'ready', phase: 'ready' },
+    id,
+    code,
+    assets,
+    revision: 1,
+    state: 'ready',
+    phase: 'ready',
     form: {
-      ...{ title, description, attributes, store_id: stores[0], store_ids: stores },
+      title,
+      description,
+      attributes,
+      store_id: stores[0],
+      store_ids: stores,
       publish_date: localDay(new Date()),
-      ...{ category1: '家居日用', category2: '收纳整理', category3: '收纳箱' },
-      ...{ spec1: '颜色', spec2: skus.some(({ value2 }) => value2) ? '规格' : '' },
+      category1: '家居日用',
+      category2: '收纳整理',
+      category3: '收纳箱',
+      spec1: '颜色',
+      spec2: skus.some(({ value2 }) => value2) ? '规格' : '',
       skus: skus.map((sku, index) => ({ id: `sku-${index + 1}`, image: assets[0]?.id ?? '', ...sku })),
     },
     steps: { product: { id: record_id } },

@@ -40,8 +40,13 @@ export async function deliverImages(root: string, { id, preparation }: JobView):
   const order = await send<ProductionRequest>('POST', `preparation-jobs/${id}/claim`, claim);
   const { builder_id, input_revision, input_digest } = order;
   await send('POST', `preparation-jobs/${id}/receipt`, {
-    ...{ ...claim, job_id: id, builder_id, input_revision, input_digest },
-    ...{ receipt_id: 'studio-1', evidence: '逐张看图' },
+    ...claim,
+    job_id: id,
+    builder_id,
+    input_revision,
+    input_digest,
+    receipt_id: 'studio-1',
+    evidence: '逐张看图',
     ...reviewImages(order, await drawImages(order)),
   });
 }

@@ -8,8 +8,12 @@ import { invokeFrom } from './sellers-program.ts';
 export async function proposePlan(page: Page, facts: Record<string, string>): Promise<string> {
   const invoke = invokeFrom(page);
   await invoke('sop.image_profile_save', {
-    ...{ id: 'own', name: '我的火山方舟', protocol: 'ark_seedream_5_flash', api_key: 'key' },
-    ...{ base_url: ARK.address, model: ARK.imagesModel },
+    id: 'own',
+    name: '我的火山方舟',
+    protocol: 'ark_seedream_5_flash',
+    api_key: 'key',
+    base_url: ARK.address,
+    model: ARK.imagesModel,
   });
   const template = await writeTemplate({
     商品: Object.entries(facts).map(([name, value]) => [name, value, '']),
@@ -20,9 +24,16 @@ export async function proposePlan(page: Page, facts: Record<string, string>): Pr
   const photo = { ...(await testPhoto('正面.png')), role: 'product_primary', ref_key: '1' } as const;
   const mode = { product_plan_mode: true, unified_image_system: true, image_content_version: 2 } as const;
   const { id } = await invoke('sop.plan_start', {
-    ...{ ...mode, image_system_version: 2, image_plan_start: 'system_default' },
-    ...{ request_id: 'product-entry-1', name: '玻璃保鲜盒', template_token: token, materials: '' },
-    ...{ content: '突出密封', reference_strategy: 'optimized', attachments: [photo] },
+    ...mode,
+    image_system_version: 2,
+    image_plan_start: 'system_default',
+    request_id: 'product-entry-1',
+    name: '玻璃保鲜盒',
+    template_token: token,
+    materials: '',
+    content: '突出密封',
+    reference_strategy: 'optimized',
+    attachments: [photo],
   });
   const read = async () => {
     const { form, revision = 0, preparation } = await invoke('sop.get', { id });

@@ -16,8 +16,16 @@ function plannedProduct(): PlannedProduct & { plan: ProductPlan } {
   const { preparation } = product;
   Object.assign(product.form, FORM);
   const image: ImageSlot = {
-    ...{ id: 'bound', kind: 'main', order: 1, width: 1024, height: 1024, sku_ids: [], fact_ids: [] },
-    ...{ copy: '可折叠', scene: '', reference_ids: ['front'] },
+    id: 'bound',
+    kind: 'main',
+    order: 1,
+    width: 1024,
+    height: 1024,
+    sku_ids: [],
+    fact_ids: [],
+    copy: '可折叠',
+    scene: '',
+    reference_ids: ['front'],
     source_refs: [
       { kind: 'asset', id: 'front', revision: 0, digest: '' },
       { kind: 'fact', id: 'use', revision: 0, digest: '' },
@@ -25,7 +33,9 @@ function plannedProduct(): PlannedProduct & { plan: ProductPlan } {
   };
   const free: ImageSlot = {
     ...image,
-    ...{ id: 'free', source_refs: [], sku_ids: ['s1'] },
+    id: 'free',
+    source_refs: [],
+    sku_ids: ['s1'],
     copy: '可折叠的6"箱 PP塑料 家居日用',
     recipe: { evidence: [{ fact_id: 'feature', text: '可折叠' }] },
   };

@@ -8,7 +8,10 @@ import { build, rebuild, type SkuPlanParts, setNames, verify } from './sop-sku-p
 
 const STORE = { store_id: 'recstore01', category1: '家居日用', category2: '收纳整理', category3: '收纳箱' };
 const RULES: SkuRuleOptions = {
-  ...{ complete: true, source_kind: 'platform_live', max_dimensions: 2, expires_at: 4_000_000_000 },
+  complete: true,
+  source_kind: 'platform_live',
+  max_dimensions: 2,
+  expires_at: 4_000_000_000,
   names: ['颜色分类', '规格', '尺寸', '款式'],
 };
 const EXPIRED = { ...RULES, expires_at: 1 };
@@ -45,13 +48,23 @@ test('a SKU has its own facts, the texts of the plan, and a code that no other S
   const plan = build(parts({ skus }, { rows }), RULES);
   assert.deepEqual(plan.combinations, [
     {
-      ...{ sku_id: 's1', sku_code: 'SP-1-2', price: 39.9, position: 0, image_plan_ids: ['i1'] },
-      ...{ spec_values: ['奶油白', '小号'], sale_content: '奶油白 / 小号' },
+      sku_id: 's1',
+      sku_code: 'SP-1-2',
+      price: 39.9,
+      position: 0,
+      image_plan_ids: ['i1'],
+      spec_values: ['奶油白', '小号'],
+      sale_content: '奶油白 / 小号',
       inventory_policy: { source: 'sku_stock', stock: 0 },
     },
     {
-      ...{ sku_id: 's2', sku_code: 'SP-1-1', price: 39.9, position: 1, image_plan_ids: ['i2'] },
-      ...{ spec_values: ['白色', '大号'], sale_content: '白色 / 大号' },
+      sku_id: 's2',
+      sku_code: 'SP-1-1',
+      price: 39.9,
+      position: 1,
+      image_plan_ids: ['i2'],
+      spec_values: ['白色', '大号'],
+      sale_content: '白色 / 大号',
       inventory_policy: { source: 'store_default' },
     },
   ]);

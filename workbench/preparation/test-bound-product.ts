@@ -68,8 +68,15 @@ export async function prepareProduct(opened: Opened, start: Start): Promise<Prod
   const { input_revision, input_digest, producer, builder_id } = { ...order, ...(await read()) };
   const assets = await drawImages(order);
   await route('POST', `${path}/receipt`, {
-    ...{ job_id: id, builder_id, request_id, input_revision, input_digest, producer, receipt_id: 'images' },
-    ...{ evidence: '人工核对', ...reviewImages(order, assets) },
+    job_id: id,
+    builder_id,
+    request_id,
+    input_revision,
+    input_digest,
+    producer,
+    receipt_id: 'images',
+    evidence: '人工核对',
+    ...reviewImages(order, assets),
   });
   await route('POST', `listing-jobs/${id}/check`, { revision: (await read()).revision });
   return read();
@@ -94,8 +101,12 @@ export async function fromTable({ root, service }: Opened, name = '保温杯'): 
     return { name: photo, role: 'product_primary', sku_ids, manual_override: true };
   });
   const { id } = await service.startPlan({
-    ...{ name, image_system_version: 2, image_plan_start: 'system_default' },
-    ...{ source_path, reference_names, reference_images },
+    name,
+    image_system_version: 2,
+    image_plan_start: 'system_default',
+    source_path,
+    reference_names,
+    reference_images,
     reference_paths: photos.map(({ name: photo, data }) => put(photo, Buffer.from(data, 'base64'))),
   });
   return id;
@@ -117,7 +128,11 @@ export const fromTemplate: Start = async ({ root, invoke, service }) => {
   const { token: template_token } = await entry.templatePreview(file);
   const photo = { ...(await testPhoto('正面.png')), role: 'product_primary' as const };
   const { id } = (await entry.start({
-    ...{ request_id: 'q1', name: '玻璃保鲜盒', template_token, materials: '', attachments: [photo] },
+    request_id: 'q1',
+    name: '玻璃保鲜盒',
+    template_token,
+    materials: '',
+    attachments: [photo],
     ...({ image_system_version: 2, image_plan_start: 'system_default' } as const),
   })) as ProductView;
   return id;

@@ -102,7 +102,12 @@ export function acceptResult(
   const id = `order-${module}`;
   const input_digest = moduleInputDigest(job, draft, module);
   preparation.requests[id] = {
-    ...{ id, request_id: id, job_id, builder_id, module, input_digest },
+    id,
+    request_id: id,
+    job_id,
+    builder_id,
+    module,
+    input_digest,
     state: 'completed',
     input_revision: preparation.revision,
     created_at: AT,

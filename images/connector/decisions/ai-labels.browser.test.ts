@@ -35,7 +35,9 @@ test('SKU images get a mark that says that AI has made them, and are checked aga
   const skus = slots.filter(({ kind }) => kind === 'sku');
   const rect: LabelRect = { x: 30, y: 30, width: 150, height: 58 };
   const items = skus.map(({ id: slot_id, asset }) => ({
-    ...{ slot_id, expected_sha256: asset?.sha256 ?? '', rect },
+    slot_id,
+    expected_sha256: asset?.sha256 ?? '',
+    rect,
   }));
 
   const [first, second] = items as [(typeof items)[number], (typeof items)[number]];

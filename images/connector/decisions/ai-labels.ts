@@ -47,7 +47,9 @@ export async function writeAuxiliaryLabels(
   const marked = new Map<string, ImageAsset>();
   for (const marking of markings) marked.set(marking.slot.id, await mark(marking, output_directory, draw));
   return plans.change(plan.id, ({ slots }) => ({
-    ...{ state: 'paused', error: MARKED_NOW, set_qa: undefined },
+    state: 'paused',
+    error: MARKED_NOW,
+    set_qa: undefined,
     slots: slots.map(slot => {
       const asset = marked.get(slot.id);
       return asset ? { ...slot, asset, review: undefined, state: 'downloaded' } : slot;
@@ -65,7 +67,9 @@ export async function beginLabelReview(plan_id: string, connector: Connector): P
   if (!plan.slots.every(({ kind, asset }) => kind !== 'sku' || asset?.auxiliary_label))
     throw refuse('请先为全部SKU交付图写入本地辅助标识');
   await plans.change(plan.id, ({ slots }) => ({
-    ...{ state: 'working', error: undefined, pause_requested: undefined },
+    state: 'working',
+    error: undefined,
+    pause_requested: undefined,
     slots: slots.map(slot => ({ ...slot, fits_set: true })),
   }));
 }
@@ -129,12 +133,20 @@ async function mark(
   const marked = `${folder}/marked.png`;
   await replaceFile(insideFolder(output_directory, marked), image);
   const auxiliary_label: AuxiliaryLabel = {
-    ...{ text, source: SOURCE, base_sha256, provider_original_sha256: original_sha256 },
-    ...{ provider_task_id: task_id, rect, colors, at },
+    text,
+    source: SOURCE,
+    base_sha256,
+    provider_original_sha256: original_sha256,
+    provider_task_id: task_id,
+    rect,
+    colors,
+    at,
   };
   return {
     ...asset,
-    ...{ path: marked, sha256: output_sha256, auxiliary_label },
+    path: marked,
+    sha256: output_sha256,
+    auxiliary_label,
     transform: typeof transform === 'string' ? transform + TRANSFORM : transform,
   };
 }

@@ -15,8 +15,11 @@ test('one decision pays for one more try of one image, and the whole set is chec
   /** Lets images fail their checks so many times. */
   const fail = (...times: number[]) => {
     const rules = times.map((times, place) => ({
-      ...{ type: IMAGE_REVIEW, match: { 'context.image_plan.id': plan.slots[place]?.plan_image_id }, times },
-      ...{ do: 'merge', result: { passed: false, checks: { issues: ['颜色不对'] } } },
+      type: IMAGE_REVIEW,
+      match: { 'context.image_plan.id': plan.slots[place]?.plan_image_id },
+      times,
+      do: 'merge',
+      result: { passed: false, checks: { issues: ['颜色不对'] } },
     }));
     script({ rules: rules.filter(({ times }) => times > 0) });
   };
@@ -25,7 +28,8 @@ test('one decision pays for one more try of one image, and the whole set is chec
     const asset_sha256 = asset?.sha256 ?? '';
     const decided = { decision_id, slot_id: id, asset_sha256, evidence: '换个角度', ...changes };
     return {
-      ...{ plan_id: plan.id, approval_digest: plan.approval_digest },
+      plan_id: plan.id,
+      approval_digest: plan.approval_digest,
       rejected_slots: [{ id, asset_sha256, reason: '杯子应是红色' }],
       extra_retry: { ...decided, extra_attempts: 1 as const, cost_confirmed: true as const },
     };

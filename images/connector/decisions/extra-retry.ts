@@ -71,7 +71,10 @@ export function withExtraTry(
   { decision_id, slot_id, asset_sha256, evidence }: ExtraRetry,
 ): ConnectorPlan {
   const authorization: ExtraRetryAuthorization = {
-    ...{ decision_id, slot_id, asset_sha256, evidence },
+    decision_id,
+    slot_id,
+    asset_sha256,
+    evidence,
     retry_count_before: findPicture(plan, slot_id)?.quality_retries ?? 0,
     status: 'reserved',
     reserved_at: new Date().toISOString(),

@@ -73,13 +73,20 @@ export async function replaceImage(wish: Wish, connector: Connector): Promise<bo
   const at = new Date().toISOString();
   const record: StoredReplacement = {
     ...decision,
-    ...{ source_path, old_sha256, old_slot: slot, status: 'reviewing', at },
+    source_path,
+    old_sha256,
+    old_slot: slot,
+    status: 'reviewing',
+    at,
   };
   await plans.change(plan.id, current => {
     const { slots, local_replacements = [] } = current;
     const changed: ConnectorPlan = {
       ...current,
-      ...{ state: 'working', error: undefined, pause_requested: undefined, set_qa: undefined },
+      state: 'working',
+      error: undefined,
+      pause_requested: undefined,
+      set_qa: undefined,
       // Whatever their checks say, nobody has agreed to pay for other pictures.
       slots: slots.map(one => ({
         ...(one.id === slot.id ? withPicture(slot, path, replacement) : one),
@@ -166,14 +173,27 @@ function withPicture(
 ): ConnectorSlot {
   const { kind, order, sku_ids, width, height } = slot.asset;
   const asset: ImageAsset = {
-    ...{ kind, order, path, sha256, width, height, source: SOURCE },
+    kind,
+    order,
+    path,
+    sha256,
+    width,
+    height,
+    source: SOURCE,
     ...(sku_ids && { sku_ids }),
   };
   return {
     ...slot,
-    ...{ state: 'downloaded', asset, replacement: { copy, scene, ai_label_evidence } },
-    ...{ review: undefined, attempt: undefined, http_status: undefined, error: undefined },
-    ...{ provider_request_id: undefined, provider_diagnostic: undefined },
-    ...{ task_id: undefined, provider_label_position: undefined },
+    state: 'downloaded',
+    asset,
+    replacement: { copy, scene, ai_label_evidence },
+    review: undefined,
+    attempt: undefined,
+    http_status: undefined,
+    error: undefined,
+    provider_request_id: undefined,
+    provider_diagnostic: undefined,
+    task_id: undefined,
+    provider_label_position: undefined,
   };
 }

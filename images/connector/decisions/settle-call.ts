@@ -89,7 +89,9 @@ function settledSlots({ slots }: ConnectorPlan, slot_id: string, settled: Settle
     if (settled.settlement !== 'review_again') return unmade;
     const { quality_review_attempt: review, quality_review_attempt_history: earlier = [] } = slot;
     return {
-      ...{ ...known, state: 'downloaded', error: undefined },
+      ...known,
+      state: 'downloaded',
+      error: undefined,
       quality_review_attempt: undefined,
       quality_review_attempt_history: setAside(review, earlier),
     };
@@ -101,7 +103,8 @@ function withoutSetReview({
   set_qa_attempt_history: earlier = [],
 }: ConnectorPlan): Partial<ConnectorPlan> {
   return {
-    ...{ set_qa: undefined, set_qa_attempt: undefined },
+    set_qa: undefined,
+    set_qa_attempt: undefined,
     set_qa_attempt_history: setAside(review, earlier),
   };
 }

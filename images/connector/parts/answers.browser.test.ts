@@ -30,25 +30,33 @@ const CASES: Case[] = [
   {
     name: 'an expired task',
     tasks: [undefined, taskReply({ status: 'expired' })],
-    ...{ state: 'manual_review', error: /第 5 张里背景：/, submitted: 2 },
+    state: 'manual_review',
+    error: /第 5 张里背景：/,
+    submitted: 2,
   },
   {
     name: 'two pictures',
     tasks: [undefined, taskReply({ status: 'done', image_urls: [ONE, OTHER] })],
-    ...{ state: 'manual_review', error: /第 5 张里背景：/, submitted: 2 },
+    state: 'manual_review',
+    error: /第 5 张里背景：/,
+    submitted: 2,
   },
   { name: 'a lost answer', tasks: ['break-off'], state: 'uncertain', error: /结果未知/, submitted: 2 },
   { name: 'a refused key', tasks: [{ status: 401 }], state: 'paused', error: /密钥/, submitted: 2 },
   {
     name: 'a slow task',
     tasks: [undefined, ...Array(200).fill(GENERATING)],
-    ...{ state: 'paused', error: /不会再次扣费/, submitted: 1 },
+    state: 'paused',
+    error: /不会再次扣费/,
+    submitted: 1,
   },
   { name: 'writing on it', written: { times: 1 }, state: 'ready', error: /^$/, submitted: 2 },
   {
     name: 'the same writing again',
     written: { times: 2 },
-    ...{ state: 'manual_review', error: /第 5 张里背景：重画 1 次后仍没有通过检查/, submitted: 3 },
+    state: 'manual_review',
+    error: /第 5 张里背景：重画 1 次后仍没有通过检查/,
+    submitted: 3,
   },
 ];
 

@@ -104,7 +104,8 @@ test('what the seller agrees to is what is painted and checked, also after failu
   const asset_sha256 = plan.slots.flatMap(partsOf)[0]?.asset?.sha256 ?? '';
   const evidence = { decision_id: 'one', slot_id: again.id, asset_sha256, evidence: '再亮一点' };
   await suites.run({
-    ...{ plan_id: plan.id, approval_digest: plan.approval_digest },
+    plan_id: plan.id,
+    approval_digest: plan.approval_digest,
     rejected_slots: [{ ...again, asset_sha256 }],
     extra_retry: { ...evidence, extra_attempts: 1, cost_confirmed: true },
   });

@@ -16,7 +16,12 @@ function receiptOf(part: MadeSlot): BackgroundReceipt {
   const tries = paintedUntilNow(part);
   return {
     ...(scene_card && { card_id: scene_card.recipe.card_id }),
-    ...{ id, asset_sha: asset.sha256, attempt, task_id, provider_request_id, review },
+    id,
+    asset_sha: asset.sha256,
+    attempt,
+    task_id,
+    provider_request_id,
+    review,
     change_contract: part.change_contract,
     quality_retries: part.quality_retries ?? 0,
     qa_journal: tries.flatMap(journalOf),

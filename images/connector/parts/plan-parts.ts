@@ -23,7 +23,9 @@ export function partsFor(
     const { references, prompt_bundle } = promptOf(part);
     const { width, height } = part;
     return newSlot(part, {
-      ...{ order: 1, method: 'provider_full_generation', prompt_bundle },
+      order: 1,
+      method: 'provider_full_generation',
+      prompt_bundle,
       content: { references, prompt: prompt_bundle.prompt, width, height, ...profile },
     });
   });

@@ -16,13 +16,21 @@ import { openMaking } from '../test-images.ts';
 const PHOTOS = ['正面.png', '桌上.png', '近景.png', '背面.png'];
 const JIMENG_CHANNEL: Partial<ImageProfile> = {
   ...config({ storage_bucket: 'sellers-photos', storage_region: 'cn-beijing' }),
-  ...{ name: '我的即梦', protocol: 'jimeng46_cv', poll_interval_ms: 10 },
+  name: '我的即梦',
+  protocol: 'jimeng46_cv',
+  poll_interval_ms: 10,
 };
 const FACTS = { 材质: '牛津布', 用途: '收纳换季衣物', 特点: '盖子密封，一拉就开' };
 const FORM = {
-  ...{ store_id: 'recstore01', store_ids: ['recstore01'], publish_date: '2099-12-31' },
-  ...{ category1: '厨房用品', category2: '厨房收纳', category3: '保鲜盒' },
-  ...{ attributes: [{ name: '材质', value: '玻璃' }], spec1: '规格', spec2: '数量' },
+  store_id: 'recstore01',
+  store_ids: ['recstore01'],
+  publish_date: '2099-12-31',
+  category1: '厨房用品',
+  category2: '厨房收纳',
+  category3: '保鲜盒',
+  attributes: [{ name: '材质', value: '玻璃' }],
+  spec1: '规格',
+  spec2: '数量',
 };
 
 /**
@@ -87,14 +95,22 @@ export async function orderPaintedParts(
       const { text: label, fact_source } = textOf(field, text);
       const photo = photos[place] as (typeof photos)[number];
       return {
-        ...{ card_id: `card-${place}`, selling_point_id: `fact:${fact_source.fact_id}`, status: 'ready' },
-        ...{ asset_id: photoId(photo), asset_sha: photo.sha256, label, fact_source },
+        card_id: `card-${place}`,
+        selling_point_id: `fact:${fact_source.fact_id}`,
+        status: 'ready',
+        asset_id: photoId(photo),
+        asset_sha: photo.sha256,
+        label,
+        fact_source,
         ...(isPainted && { generation: { method: 'ai_scene', version: 1 } }),
       };
     };
     const recipe: T1Recipe = {
-      ...{ template_id: 'T1', version: 1, primary_asset_id: photoId(photos[0] as (typeof photos)[number]) },
-      ...{ title: textOf('商品名称', '折叠收纳箱'), subtitle: textOf('特点', '盖子密封') },
+      template_id: 'T1',
+      version: 1,
+      primary_asset_id: photoId(photos[0] as (typeof photos)[number]),
+      title: textOf('商品名称', '折叠收纳箱'),
+      subtitle: textOf('特点', '盖子密封'),
       footer: textOf('材质', '牛津布'),
       cards: [
         cardOf(1, '用途', '收纳换季衣物', true),
@@ -108,7 +124,9 @@ export async function orderPaintedParts(
     const visual = { D3: { mode: 'ai_background' } };
     await act('plan_copy_set', { detail_plan: { version: 1, requested_types, visual } });
     const policy = {
-      ...{ ai_image_generation: true, image_profile_id: 'own', image_types: ORDERED_IMAGE_TYPES },
+      ai_image_generation: true,
+      image_profile_id: 'own',
+      image_types: ORDERED_IMAGE_TYPES,
     };
     await act('plan_adopt', { execution_policy: { ...WHOLE_POLICY, ...policy } });
     const { image_request_id } = await act<{ image_request_id: string }>('image_prepare');

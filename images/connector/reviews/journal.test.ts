@@ -9,7 +9,8 @@ test('a check without an answer has an unknown end, until the answer comes after
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   const stored: ReviewJournal[] = [];
   const record = () => ({
-    ...{ last: stored.at(-1), earlier: [] },
+    last: stored.at(-1),
+    earlier: [],
     write: async (journal: ReviewJournal) => void stored.push(journal),
   });
   const free = Promise.withResolvers<void>();

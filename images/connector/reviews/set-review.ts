@@ -52,7 +52,8 @@ export async function reviewImageSet(
   if (!anchor) throw refuse('套图复核缺少全局主锚点');
   const { set_qa_attempt: last, set_qa_attempt_history: earlier = [] } = plan;
   const record = {
-    ...{ last, earlier },
+    last,
+    earlier,
     write: (journal: ReviewJournal) =>
       plans.change(plan.id, ({ set_qa_attempt, set_qa_attempt_history }) => {
         const { last, earlier } = noted(journal, set_qa_attempt, set_qa_attempt_history);

@@ -58,8 +58,12 @@ export async function reviewSlotQuality(
     const question = {
       // Digests stand for the pictures: those are many megabytes.
       input_digest: writtenDigest({
-        ...{ plan_id: plan.id, slot_id: slot.id, asset_sha256: asset.sha256 },
-        ...{ attempt_id: slot.attempt?.id ?? null, context, photos: photos.map(({ sha256 }) => sha256) },
+        plan_id: plan.id,
+        slot_id: slot.id,
+        asset_sha256: asset.sha256,
+        attempt_id: slot.attempt?.id ?? null,
+        context,
+        photos: photos.map(({ sha256 }) => sha256),
       }),
       schema_version: schemaVersion(plan, plannedDesign(slot)),
       asset_sha256: asset.sha256,
@@ -165,7 +169,9 @@ function contextOf(
       id: plan_image_id,
       ...(plan.v2 && { v2: true }),
       ...(slotBinding(slot) as Partial<SlotReviewContext['image_plan']>),
-      ...{ kind, copy, scene },
+      kind,
+      copy,
+      scene,
       allowed_text_exact: allowedTexts(slot),
       design_qa_version: planned?.design_qa_version ?? null,
       count_contract: plan.count_contract,
@@ -180,7 +186,12 @@ function contextOf(
     },
     product_anchor_images: photos.map(({ asset_id, role, sku_ids = [] }) => ({ asset_id, role, sku_ids })),
     skus: skus.map(({ id, value1, value2, price, source_quantity, source_unit, source_specification }) => ({
-      ...{ id, value1, value2, source_quantity, source_unit, source_specification },
+      id,
+      value1,
+      value2,
+      source_quantity,
+      source_unit,
+      source_specification,
       ...(!isPart(slot) && { price }),
     })),
     images: [],
@@ -202,7 +213,8 @@ function drawnContext(
     ...(style_profiles && { store_style: style_profiles[0]?.visual }),
     ...(image_type === 'typed_detail' && {
       detail_template: {
-        ...{ detail_type, recipe },
+        detail_type,
+        recipe,
         quality_rules: detail_type ? QUALITY_RULES[detail_type] : '',
         background_is_not_product: true,
       },

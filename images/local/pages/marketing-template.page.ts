@@ -160,7 +160,8 @@ export default async function drawTemplate(
     const middle = {
       x: Math.round(x + (part.width - width) / 2),
       y: Math.round(y + (part.height - height) / 2),
-      ...{ width, height },
+      width,
+      height,
     };
     drawPart(pen, photo, middle, place, CARD_CORNER);
   }

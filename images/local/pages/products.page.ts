@@ -164,7 +164,8 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
     const across = spanOf([found.x, found.x + found.width], width, free, outermost);
     const down = spanOf([found.y, found.y + found.height], height, free, outermost);
     const rect = ([x, right]: Span, [y, bottom]: Span): Rect => ({
-      ...{ x, y },
+      x,
+      y,
       width: right - x,
       height: bottom - y,
     });
@@ -270,7 +271,8 @@ export default function productTools({ newCanvas, loadPicture, subjectOf }: Pict
     return {
       x: Math.round(x + (free.width - width) / 2),
       y: Math.round(y + (free.height - height) / 2),
-      ...{ width, height },
+      width,
+      height,
     };
   }
 

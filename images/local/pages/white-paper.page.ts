@@ -72,7 +72,8 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
     );
     if (noise > MOST_NOISE) return undefined;
     const plain: Plain = {
-      ...{ noise, steadiness: 2 + noise * 2 },
+      noise,
+      steadiness: 2 + noise * 2,
       tint: [0, 1].map(part => usualOf(start.map(cell => Number(tintOf(cells, cell)[part])))),
       white: lightWithoutShadows(cells, start),
     };

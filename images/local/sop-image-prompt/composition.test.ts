@@ -240,7 +240,8 @@ test('a planned image keeps its texts and the wish of the seller, and one that w
   };
   const job = planned();
   job.preparation.operation_plan = {
-    ...{ scope: 'full', instruction: '基于本款已确认商品事实生成可执行商品方案；不得补造未确认信息。' },
+    scope: 'full',
+    instruction: '基于本款已确认商品事实生成可执行商品方案；不得补造未确认信息。',
     adopted: {
       images: [
         { ...image, order: 2, copy: '收纳箱\\n装得下冬被', manual_theme: '放在床尾' },

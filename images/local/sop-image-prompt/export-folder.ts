@@ -48,7 +48,8 @@ export async function exportFolder(
       ...materials.map(({ file, sha256 }) => ({ name: file, sha256 })),
     ];
     const record = {
-      ...{ job_id, builder_id },
+      job_id,
+      builder_id,
       template_sha256: mode === 'detail' ? hashes.detail : hashes.main,
       characters: [...prompt].length,
       files: listed,

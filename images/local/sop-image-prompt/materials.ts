@@ -96,7 +96,12 @@ function draftFiles({ preparation: { attachments } }: LocalPromptJob): (Listed |
     const shows_product = isPicture(file) && (showsIt(name) || !hasPhotos);
     const isStyle = isPicture(file) && !shows_product && STYLE.test(name);
     return {
-      ...{ id, name, sha256, shows_product, folder: PHOTOS, sku_ids: [] },
+      id,
+      name,
+      sha256,
+      shows_product,
+      folder: PHOTOS,
+      sku_ids: [],
       category: isStyle ? PHOTO_ROLE_NAMES.style_reference : shows_product ? '照片' : '资料',
       source: { of: 'draft', relative: file },
     };
@@ -116,7 +121,10 @@ function photos(job: PlannedJob): (Listed | null)[] {
       )
       .map(({ id }) => id);
     return {
-      ...{ id: photoId(photo), name, sha256, folder: PHOTOS },
+      id: photoId(photo),
+      name,
+      sha256,
+      folder: PHOTOS,
       category: PHOTO_ROLE_NAMES[role as PhotoRole] ?? '照片',
       shows_product: showsProduct(photo),
       // Of a photo that shows all of them, this says nothing.
@@ -132,7 +140,11 @@ function listedImages(job: PlannedJob): Listed[] {
   const isNew = ({ category, sha256 }: DraftAsset) =>
     Object.hasOwn(KIND_NAMES, category) && !known.has(sha256);
   return (job.assets ?? []).filter(isNew).map(({ id, name, category, file, sha256 }) => ({
-    ...{ id, name, sha256, folder: LISTED, shows_product: false },
+    id,
+    name,
+    sha256,
+    folder: LISTED,
+    shows_product: false,
     category: `现有${KIND_NAMES[category as keyof typeof KIND_NAMES]}`,
     sku_ids: job.form?.skus?.filter(({ image }) => image === id).map(sku => sku.id) ?? [],
     source: { of: 'listing', relative: file },

@@ -33,7 +33,10 @@ export function requestedIdeas(
     if (told.lines.length > 0) return told;
     const [shown = photos[0]] = source ? [source] : photosNamedIn(sentence, photos);
     return {
-      ...{ role: 'dimensions', lines: [], picture: sentence, photos: shown ? [shown] : [] },
+      role: 'dimensions',
+      lines: [],
+      picture: sentence,
+      photos: shown ? [shown] : [],
       title: told.title || (source ? nameOf(source) : '卖家要的图'),
       ...(source && { text_source: `照“${nameIn(source)}”抄写` }),
     };

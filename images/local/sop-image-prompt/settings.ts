@@ -84,7 +84,10 @@ function numbersOf(given: Record<string, unknown>, mode: BriefMode): Record<Brie
   const width = side(given.width, hasMain, '主图宽度');
   const height = side(given.height, hasMain, '主图高度');
   return {
-    ...{ main_count, sku_count, width, height },
+    main_count,
+    sku_count,
+    width,
+    height,
     sets: hasDetail ? numberOf(given.sets, '详情图套数') : 1,
     slice_height: hasDetail && given.slice_height ? numberOf(given.slice_height, '切片高度') : 0,
     sku_width: side(given.sku_width ?? width, hasSku, 'SKU图宽度'),

@@ -114,11 +114,20 @@ function usualSubject(
 }
 
 const THEMES: Record<ThemeKind, ImageRole> = {
-  ...{ scene: 'usage', product_detail: 'detail', selling_point: 'benefit', function_value: 'benefit' },
+  scene: 'usage',
+  product_detail: 'detail',
+  selling_point: 'benefit',
+  function_value: 'benefit',
 };
 const DETAILS: Record<DetailType, ImageRole> = {
-  ...{ D1: 'hero', D2: 'benefit', D3: 'usage', D4: 'detail' },
-  ...{ D5: 'comparison', D6: 'steps', D7: 'material', D8: 'package' },
+  D1: 'hero',
+  D2: 'benefit',
+  D3: 'usage',
+  D4: 'detail',
+  D5: 'comparison',
+  D6: 'steps',
+  D7: 'material',
+  D8: 'package',
 };
 const SPECS = '各个规格并排，文字写在各自下方；大小的差别照规格上的数字';
 const T1 = '上半部分是整件商品，下半部分照照片的先后并排三格小图，每格配一句文字；最下面一行是总结';
@@ -144,7 +153,10 @@ export function plannedIdea(image: ImageSlot, { name, photos, materials }: ToldP
   const chosen = reference_ids.flatMap(id => materials.find(material => material.id === id) ?? []);
   const main = recipe.planning_primary_asset_id ?? image.planning_primary_asset_id ?? photos[0]?.id;
   return {
-    ...{ role, title, is_planned: true, picture: pictures.find(Boolean) || undefined },
+    role,
+    title,
+    is_planned: true,
+    picture: pictures.find(Boolean) || undefined,
     // A headline such as “使用场景” says nothing.
     lines: linesOf(copy).filter(line => line !== name && line !== title),
     // The main photo is taken for all images, and any other one was chosen for this one.

@@ -24,7 +24,8 @@ export type Answer = <A extends ImagePromptAction['action']>(
 /** The command with the files of a project, as each start of the program opens it. */
 export function openInstructions(root: string, changes: Partial<InstructionSurroundings> = {}): Answer {
   const instructions = create({
-    ...{ root, resources: RESOURCES },
+    root,
+    resources: RESOURCES,
     readProduct: async () => Promise.reject(new Error('There are no products')),
     jobFolder: () => '',
     chooseFiles: async () => null,

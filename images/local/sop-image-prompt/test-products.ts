@@ -17,15 +17,26 @@ export function brief(mode: BriefMode, changes: object = {}): ImagePromptSetting
 /** A draft with its photos, and its SKUs with what is delivered. */
 export function draft(name: string, photos: string[], skus: [string, string][] = []): LocalPromptJob {
   return {
-    ...{ id: 'local-1', local: true, revision: 1, state: 'editing', sku_text: '', assets: [] },
+    id: 'local-1',
+    local: true,
+    revision: 1,
+    state: 'editing',
+    sku_text: '',
+    assets: [],
     form: {
       title: name,
       skus: skus.map(([value1, contents], index) => ({
-        ...{ id: `s${index}`, code: `SKU00${index + 1}`, value1, contents, complete: true },
+        id: `s${index}`,
+        code: `SKU00${index + 1}`,
+        value1,
+        contents,
+        complete: true,
       })),
     },
     preparation: {
-      ...{ name, revision: 1, facts: [] },
+      name,
+      revision: 1,
+      facts: [],
       attachments: photos.map(photo => ({ id: photo, name: photo, file: photo, sha256: photo })),
     },
   };
@@ -36,26 +47,36 @@ export function planned(
   changes: { facts?: [field: string, value: string][]; form?: object } = {},
 ): PlannedJob {
   const photo = (name: string, sku_ids: string[] = []) => ({
-    ...{
-      id: name,
-      name: `${name}.jpg`,
-      sha256: name,
-      relative: `${name}.jpg`,
-      role: 'product_primary',
-      sku_ids,
-    },
+    id: name,
+    name: `${name}.jpg`,
+    sha256: name,
+    relative: `${name}.jpg`,
+    role: 'product_primary',
+    sku_ids,
     dimensions: { width: 800, height: 800 },
   });
   const sku = (id: string, value1: string, value2: string) => ({
-    ...{ id, code: id, value1, value2, price: 29, stock: 1, image: '' },
+    id,
+    code: id,
+    value1,
+    value2,
+    price: 29,
+    stock: 1,
+    image: '',
   });
   return {
-    ...{ id: 'job', builder_id: 'job', assets: [] },
+    id: 'job',
+    builder_id: 'job',
+    assets: [],
     form: { title: '收纳箱', skus: [sku('A1', '白色', '大号'), sku('A2', '蓝色', '大号')], ...changes.form },
     preparation: {
-      ...{ name: '收纳箱', revision: 1 },
+      name: '收纳箱',
+      revision: 1,
       facts: (changes.facts ?? [['材质', '牛津布']]).map(([field, value], index) => ({
-        ...{ id: `f${index}`, field, value, status: 'confirmed' },
+        id: `f${index}`,
+        field,
+        value,
+        status: 'confirmed',
       })),
       attachments: [photo('main'), photo('white', ['A1']), photo('blue', ['A2'])],
     },

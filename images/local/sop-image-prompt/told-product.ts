@@ -112,7 +112,11 @@ function openPart(text: string, notes: string[] = []): string {
 function skusOf(job: InstructedJob): ToldSku[] {
   if (job.local)
     return job.form.skus.map(({ id, code, value1, contents }) => ({
-      ...{ id, code, contents, name: value1, text: withoutForbidden(value1) },
+      id,
+      code,
+      contents,
+      name: value1,
+      text: withoutForbidden(value1),
     }));
   return (job.form?.skus ?? []).map(sku => {
     const { id, code, source_quantity: quantity, source_unit } = sku;
@@ -120,7 +124,7 @@ function skusOf(job: InstructedJob): ToldSku[] {
     const unit = factText(source_unit);
     // A single piece needs no word, and neither does a number that buyers read anyway.
     const contents = quantity && quantity > 1 && !COUNT.test(name) ? `${quantity}${unit || '件'}` : '';
-    return { ...{ id, code, name, contents }, text: withoutForbidden(name) };
+    return { id, code, name, contents, text: withoutForbidden(name) };
   });
 }
 

@@ -89,9 +89,11 @@ export function sortTyped(
       special: String(general) === String(typed) ? special : general.join('；'),
       photo_notes: rest,
       ...(isQuantitySaid && { quantity_mode: '不写', quantity_text: '' }),
-      ...{ placed, requests },
+      placed,
+      requests,
     },
-    ...{ notes, lost },
+    notes,
+    lost,
   };
 }
 

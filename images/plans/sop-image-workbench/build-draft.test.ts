@@ -7,8 +7,17 @@ import { attachPromptBundles } from './prompts.ts';
 import { newDraftSelection } from './selected-photos.ts';
 
 const slot: ImageSlot = {
-  ...{ id: 'm1', kind: 'main', image_type: 'marketing_hero', order: 1, width: 1024, height: 1024 },
-  ...{ copy: '可折叠', scene: '', sku_ids: [], fact_ids: ['feature'], reference_ids: ['front'] },
+  id: 'm1',
+  kind: 'main',
+  image_type: 'marketing_hero',
+  order: 1,
+  width: 1024,
+  height: 1024,
+  copy: '可折叠',
+  scene: '',
+  sku_ids: [],
+  fact_ids: ['feature'],
+  reference_ids: ['front'],
 };
 
 test('a draft that is built again keeps its settings and the bindings of its texts, but not its design', () => {

@@ -177,8 +177,11 @@ test('a selling point that only repeats a fact fills no image that waits, and ne
   const [name, ...others] = product.preparation.facts ?? [];
   const longName = { ...name, value: '折叠收纳箱家用大容量衣物玩具整理箱车载后备箱' } as ProductFact;
   const load: ProductFact = {
-    ...{ id: 'load', field: '特点', value: '承重30斤，叠三层不塌' },
-    ...{ source: '', status: 'confirmed' },
+    id: 'load',
+    field: '特点',
+    value: '承重30斤，叠三层不塌',
+    source: '',
+    status: 'confirmed',
   };
   changeFacts(() => [longName, ...others, load]);
   run({ operation: 'create', image_system_version: 2 });

@@ -6,7 +6,13 @@ import { bindContent, contentReferences, currentValues } from './planned-values.
 import { sourcesSnapshot } from './usable-photos.ts';
 
 const slot = {
-  ...{ id: 'i', kind: 'detail', order: 1, width: 750, height: 1000, copy: '', scene: '' },
+  id: 'i',
+  kind: 'detail',
+  order: 1,
+  width: 750,
+  height: 1000,
+  copy: '',
+  scene: '',
   sku_ids: [],
   fact_ids: ['material', 'gone'],
   reference_ids: ['front', 'gone'],

@@ -21,8 +21,16 @@ const count_contract: CountContract = {
 
 function slot(id: string, kind: ImageKind): ImageSlot {
   return {
-    ...{ id, kind, order: 1, width: 1024, height: 1024, copy: '可折叠', scene: '' },
-    ...{ sku_ids: [], fact_ids: ['feature'], reference_ids: ['front'] },
+    id,
+    kind,
+    order: 1,
+    width: 1024,
+    height: 1024,
+    copy: '可折叠',
+    scene: '',
+    sku_ids: [],
+    fact_ids: ['feature'],
+    reference_ids: ['front'],
   };
 }
 

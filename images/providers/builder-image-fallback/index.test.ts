@@ -95,7 +95,14 @@ async function shop(t: TestContext) {
       templates: () => readTemplates(RESOURCES),
     });
   return {
-    ...{ root, id, draft, invoke, start, deeds, channel, setChannels },
+    root,
+    id,
+    draft,
+    invoke,
+    start,
+    deeds,
+    channel,
+    setChannels,
     order: { id, revision: draft.revision, scene: 'white_bg_product' } as SingleImageOrder,
     /** Changes the listing, and returns its new revision. */
     async edit(): Promise<number> {

@@ -65,10 +65,24 @@ export function AssistantHistoryPanel({ navigate }: { navigate: Navigate }) {
         </div>
       </section>
       {current && (
-        <CurrentProduct key={current} id={current} {...{ details, showDetails, navigate, deletion }} />
+        <CurrentProduct
+          key={current}
+          id={current}
+          details={details}
+          showDetails={showDetails}
+          navigate={navigate}
+          deletion={deletion}
+        />
       )}
       <CurrentWork openJob={({ id }) => go({ tab: 'jobs', job: id })} />
-      <RecordsDrawer {...{ records, deletion, current, showProduct, place, go }} />
+      <RecordsDrawer
+        records={records}
+        deletion={deletion}
+        current={current}
+        showProduct={showProduct}
+        place={place}
+        go={go}
+      />
     </aside>
   );
 }

@@ -8,12 +8,24 @@ import { AssistantContext } from '../assistant-context.ts';
 import { AgentSessionRunView } from './index.tsx';
 
 const JOB: AssistantJob = {
-  ...{ id: 'j1', session_id: 's1', title: '把 1 家店铺的分组改为“元旦活动”', status: '待写入' },
-  ...{ revision: 1, digest: 'a', retry_started: false, recovery_result: '', error: '', finished_at: '' },
+  id: 'j1',
+  session_id: 's1',
+  title: '把 1 家店铺的分组改为“元旦活动”',
+  status: '待写入',
+  revision: 1,
+  digest: 'a',
+  retry_started: false,
+  recovery_result: '',
+  error: '',
+  finished_at: '',
   context: { summary: '共 1 家店铺', summary_detail: '' },
   operations: [
     {
-      ...{ action: '修改店铺分组', reason: '', state: '待写入', error: '', result: '' },
+      action: '修改店铺分组',
+      reason: '',
+      state: '待写入',
+      error: '',
+      result: '',
       payload: { table: '店铺', fields: { 分组: '元旦活动', 备注: '"新"' } },
       before: { 分组: '家居' },
     },

@@ -534,7 +534,8 @@ test('an action that fails because of an old revision reads the draft again', as
 test('the seller approves every warning once, as long as the draft stays the same', async () => {
   const editor = await open();
   const title = {
-    ...{ field_label: '标题', affected_field: '标题' },
+    field_label: '标题',
+    affected_field: '标题',
     reason: '与别的店铺相同',
     suggestion: '',
   };
@@ -663,7 +664,9 @@ test('a list that cannot be read again keeps what it had', async () => {
 test('a new draft begins with the stores of the last published product, also when its creation had no answer', async () => {
   mock.timers.setTime(new Date(2027, 0, 5, 12).getTime());
   const published = (id: string, day: string, published_in: string[]) => ({
-    ...{ id, title: id, state: 'ready' },
+    id,
+    title: id,
+    state: 'ready',
     publication: { phase: 'success', published_in, published_at: `${day}T09:00:00` },
   });
   answers['builder.list'] = () => [
@@ -673,7 +676,8 @@ test('a new draft begins with the stores of the last published product, also whe
   ];
   answers['stores.list'] = () =>
     ['ST01', 'ST02', 'ST03'].map(code => ({
-      ...{ record_id: code, 店铺编号: code },
+      record_id: code,
+      店铺编号: code,
       是否启用: code === 'ST03' ? '否' : '是',
     }));
   const editor = await open();

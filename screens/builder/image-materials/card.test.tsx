@@ -134,7 +134,7 @@ async function openTool(t: TestContext, channels: object[], giveTitle?: () => vo
     stored = item;
     const followStored = async () => show(made);
     page.render(
-      <ImageMaterialsCard {...{ item, giveTitle }} editable editor={{ ...editor, followStored }} />,
+      <ImageMaterialsCard item={item} giveTitle={giveTitle} editable editor={{ ...editor, followStored }} />,
     );
   };
   await act(async () => {

@@ -118,7 +118,14 @@ export const ImageMaterialsCard = memo((props: Props) => {
       {previews}
       {hasTool && (
         <RegionErrorBoundary region="TaskBuilder.ImageTool" resetKey={item.id}>
-          <BuilderImageTool {...{ item, editable, act, change, follow, giveTitle }} />
+          <BuilderImageTool
+            item={item}
+            editable={editable}
+            act={act}
+            change={change}
+            follow={follow}
+            giveTitle={giveTitle}
+          />
         </RegionErrorBoundary>
       )}
     </Card>

@@ -201,7 +201,10 @@ function send(
 ): Promise<Outcome> {
   const isVideo = scene === 'video_ad';
   const request = {
-    ...{ id, revision, scene, category },
+    id,
+    revision,
+    scene,
+    category,
     ...(scene === 'sku_pattern' && { option }),
     ...(channel && !isVideo && { profile_id: channel }),
     ...more,

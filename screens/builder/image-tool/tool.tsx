@@ -123,7 +123,9 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow, giv
       {unread && <FailedNotice inForm title="没能读到图片渠道" reason={unread} retry={channels.read} />}
       <div className="image-tool-outcome">
         {making && <Making since={since} isImage={!isVideo} />}
-        {ended?.kind === 'made' && <MadeImage {...{ item, editable, change, close }} id={ended.asset} />}
+        {ended?.kind === 'made' && (
+          <MadeImage item={item} editable={editable} change={change} close={close} id={ended.asset} />
+        )}
         {ended?.kind === 'video' && <VideoScript text={ended.text} close={close} />}
         {ended && 'reason' in ended && (
           <NotMadeNotice

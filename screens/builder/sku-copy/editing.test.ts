@@ -215,7 +215,11 @@ test('the longest text is measured with the stricter of both limits', () => {
   const limit = { max: 9, method: 'weighted' as const, evidence: '店铺后台', source: '' };
   const scope = ['', '', '', '', '颜色', '尺码'];
   const rules = {
-    ...{ version: 1 as const, platform: '', applied_values: [], confirmed_at: '', source: '' },
+    version: 1 as const,
+    platform: '',
+    applied_values: [],
+    confirmed_at: '',
+    source: '',
     limits: { value1: limit, value2: null },
   };
   const limited = (scope: string[]) => ({

@@ -117,7 +117,13 @@ export function BatchTools({
       {props.textsFirst && texts}
       <BatchValues
         key={`${item.id} values`}
-        {...{ item, form, editable, ownPrices, selected, change, apply }}
+        item={item}
+        form={form}
+        editable={editable}
+        ownPrices={ownPrices}
+        selected={selected}
+        change={change}
+        apply={apply}
       />
       {act && (
         <BuilderPriceTool

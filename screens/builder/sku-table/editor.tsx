@@ -110,7 +110,13 @@ export const SkuTableEditor = memo((props: Props) => {
   const tools = props.tools !== 'none' && (
     <BatchTools
       isOpen={props.tools === 'open'}
-      {...{ item, form, editable, ownPrices, selected, change, apply }}
+      item={item}
+      form={form}
+      editable={editable}
+      ownPrices={ownPrices}
+      selected={selected}
+      change={change}
+      apply={apply}
       act={props.act}
       copyProps={props.copyProps}
       textsFirst={planned !== undefined}

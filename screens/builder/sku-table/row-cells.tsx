@@ -77,7 +77,7 @@ export const SkuCells = memo(
             rowSpan={span > 1 ? span : undefined}
             style={{ '--rows': span } as CSSProperties}
           >
-            <SharedCell {...{ row, editable, insteadOfCells, actions }} />
+            <SharedCell row={row} editable={editable} insteadOfCells={insteadOfCells} actions={actions} />
           </td>
         )}
         <td className="sku-second">
@@ -107,7 +107,9 @@ export const SkuCells = memo(
             send={text => actions.set(id, { price: text.trim() ? typedPrice(text) : null })}
           />
         </td>
-        {!props.textsOnly && <LastColumns {...{ row, editable, actions }} field={field} last={props.last} />}
+        {!props.textsOnly && (
+          <LastColumns row={row} editable={editable} actions={actions} field={field} last={props.last} />
+        )}
       </>
     );
   },

@@ -59,10 +59,10 @@ export function SkuTable(props: Props) {
             )}
             <th className="sku-image">{photoOf ? '照片' : 'SKU图'}</th>
             <th className="sku-first">
-              <SpecHead spec="spec1" {...{ specs, editable, textsOnly }} />
+              <SpecHead spec="spec1" specs={specs} editable={editable} textsOnly={textsOnly} />
             </th>
             <th className="sku-second">
-              <SpecHead spec="spec2" {...{ specs, editable, textsOnly }} />
+              <SpecHead spec="spec2" specs={specs} editable={editable} textsOnly={textsOnly} />
             </th>
             {planned && (
               <>
@@ -88,7 +88,7 @@ export function SkuTable(props: Props) {
               if (!row) return null;
               return (
                 <tr key={id} id={`builder-edit-sku-${id}`} data-sku-id={id} title={row.issues || undefined}>
-                  {selected && <Tick {...{ row, selected, select, editable }} />}
+                  {selected && <Tick row={row} selected={selected} select={select} editable={editable} />}
                   {photoOf && <td className="sku-image">{photoOf(id)}</td>}
                   <SkuCells
                     item={item}
@@ -121,5 +121,5 @@ interface SpecHeadProps extends Pick<Props, 'specs' | 'editable' | 'textsOnly'> 
 /** Who only reads the texts needs no choice, as long as there is a name. */
 function SpecHead({ spec, specs, editable, textsOnly }: SpecHeadProps) {
   const name = specs.form[spec];
-  return textsOnly && name ? name : <SpecNameChoice {...specs} {...{ spec, editable }} />;
+  return textsOnly && name ? name : <SpecNameChoice {...specs} spec={spec} editable={editable} />;
 }

@@ -74,7 +74,14 @@ export function formOf(channel: ImageChannel): ChannelForm {
   const { id, name, base_url, model, model_version = '', price_note = '' } = channel;
   const { storage_bucket = '', storage_region = '' } = channel;
   return {
-    ...{ id, name, base_url, model, model_version, price_note, storage_bucket, storage_region },
+    id,
+    name,
+    base_url,
+    model,
+    model_version,
+    price_note,
+    storage_bucket,
+    storage_region,
     protocol: channel.protocol as ImageService,
     download_hosts: tidyHosts((channel.download_hosts ?? []).join()),
     ...NO_SECRETS,

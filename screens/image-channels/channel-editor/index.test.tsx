@@ -10,8 +10,13 @@ import { ImageChannelDialog } from './index.ts';
 
 const ARK = 'ark_seedream_5_flash';
 const channel = (own: Partial<ImageChannel>): ImageChannel => ({
-  ...{ id: 'mine', name: '小满的账号', protocol: ARK, base_url: 'https://ark.example', model: 'flash' },
-  ...{ has_key: true, saved_at: '2026-12-01' },
+  id: 'mine',
+  name: '小满的账号',
+  protocol: ARK,
+  base_url: 'https://ark.example',
+  model: 'flash',
+  has_key: true,
+  saved_at: '2026-12-01',
   ...own,
 });
 const BUILTIN = channel({ id: 'system-builtin-seedream', name: '系统内置' });

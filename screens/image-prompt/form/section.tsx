@@ -18,7 +18,9 @@ export function Section({ title, summary: { text, lacks }, isFirst, children }: 
   return (
     <section aria-labelledby={id}>
       <FoldHead
-        {...{ id, title, isOpen }}
+        id={id}
+        title={title}
+        isOpen={isOpen}
         text={lacks || (isOpen ? '' : text || '可以不填')}
         isLacking={Boolean(lacks)}
         onClick={() => open(!isOpen)}

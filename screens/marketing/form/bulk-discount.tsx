@@ -60,7 +60,9 @@ export function BulkDiscount({ form }: { form: MarketingPlanForm }) {
       {emptyTiers(form).map((_, tier) => (
         <BulkValue
           key={`${mode} ${tier}`}
-          {...{ form, mode, tier }}
+          form={form}
+          mode={mode}
+          tier={tier}
           value={discountText(values[tier] ?? null, mode)}
           send={text => enter(tier, text)}
           enter={apply}

@@ -153,7 +153,7 @@ const DiscountEditor = memo(function DiscountEditor({
               beside={text => (
                 <>
                   {!hasTiers && before}
-                  <After {...{ price, from, text, mode }} />
+                  <After price={price} from={from} text={text} mode={mode} />
                 </>
               )}
             />

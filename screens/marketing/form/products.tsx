@@ -81,14 +81,20 @@ export function Products({ form, stores, chooseProducts, chooseSkus }: Props) {
       width: STOCK,
       hidden: !hasStockColumn,
       render: (_, item) => (
-        <Stocks {...{ item, tiers }} hasMode={kind === 'full'} isOwn={hasStocks(form, item)} />
+        <Stocks item={item} tiers={tiers} hasMode={kind === 'full'} isOwn={hasStocks(form, item)} />
       ),
     },
     {
       title: isPromotion(form) ? '优惠' : kind === 'full' ? '每件减（元）' : '优惠（元）',
       width: discountWidth,
       render: (_, item) => (
-        <Discounts {...{ item, kind, tiers, chooseSkus }} isPerSku={isPerSku(form, item)} />
+        <Discounts
+          item={item}
+          kind={kind}
+          tiers={tiers}
+          chooseSkus={chooseSkus}
+          isPerSku={isPerSku(form, item)}
+        />
       ),
     },
     {

@@ -21,8 +21,14 @@ const STORES = [
 const SKUS = ['白', '蓝'].map(name => ({ id: name, name, task_sku_code: `M-${name}`, price: 30 }));
 
 const product = (product_id: string, name: string): MarketingProduct => ({
-  ...{ product_id, name, attribute: '', published_at: '', skus: SKUS },
-  ...{ price_min: 30, price_max: 30, price: 30 },
+  product_id,
+  name,
+  attribute: '',
+  published_at: '',
+  skus: SKUS,
+  price_min: 30,
+  price_max: 30,
+  price: 30,
 });
 const CUP = product('123', '马克杯 XL');
 const BOX = product('456', '保鲜盒');
@@ -38,7 +44,11 @@ const itemIn = (store: number, { name, product_id }: MarketingProduct): Marketin
 });
 
 const catalogOf = (store_id: string, change: Partial<MarketingCatalog> = {}): MarketingCatalog => ({
-  ...{ store_id, items: [CUP, BOX], available: true, message: '', records_read: true },
+  store_id,
+  items: [CUP, BOX],
+  available: true,
+  message: '',
+  records_read: true,
   ...change,
 });
 

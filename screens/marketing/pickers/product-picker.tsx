@@ -35,14 +35,14 @@ export function MarketingProductPicker({ stores, form, onCancel, onOk }: Props) 
       onOk={() => onOk(picked)}
     >
       <div className="product-picker">
-        <StoreChoice {...{ stores, picked }} current={store?.record_id} choose={setStoreId} />
+        <StoreChoice stores={stores} picked={picked} current={store?.record_id} choose={setStoreId} />
         {/* Another one for each store, so that it begins with all products, at its first page. */}
         {store ? (
-          <StoreProducts key={store.record_id} {...{ store, form, picked }} pick={setPicked} />
+          <StoreProducts key={store.record_id} store={store} form={form} picked={picked} pick={setPicked} />
         ) : (
           <EmptyState title="还没有店铺" text="请先在飞书店铺表中添加，再到“店铺管理”点“刷新识别”。" />
         )}
-        <PickedProducts {...{ stores, picked }} />
+        <PickedProducts stores={stores} picked={picked} />
       </div>
     </ActionModal>
   );

@@ -55,7 +55,9 @@ export function MarketingSkuPicker({ item, onCancel, onOk }: Props) {
         dataSource={skus}
         pagination={false}
         rowSelection={{
-          ...{ columnWidth: 36, selectedRowKeys: chosen as string[], onChange: setChosen },
+          columnWidth: 36,
+          selectedRowKeys: chosen as string[],
+          onChange: setChosen,
           getCheckboxProps: ({ name }) => ({ 'aria-label': `选择${name}` }),
         }}
       />

@@ -85,7 +85,7 @@ export function StoreProducts({ store, form, picked, pick }: Props) {
         onChange={({ target }) => setQuery(target.value)}
       />
       <div ref={scrolled} className="product-picker-scroll">
-        <ReadContent name="商品" {...{ content, failure, read }}>
+        <ReadContent name="商品" content={content} failure={failure} read={read}>
           {catalog => (
             <>
               {catalog.message && <p className="hint">{catalog.message}</p>}
@@ -100,7 +100,9 @@ export function StoreProducts({ store, form, picked, pick }: Props) {
                   sticky={{ getContainer: () => scrolled.current as HTMLDivElement }}
                   pagination={{ pageSize: 10, hideOnSinglePage: true, showSizeChanger: false }}
                   rowSelection={{
-                    ...{ columnWidth: 36, selectedRowKeys: pickedIds, onChange: choose },
+                    columnWidth: 36,
+                    selectedRowKeys: pickedIds,
+                    onChange: choose,
                     getCheckboxProps: ({ name }) => ({ 'aria-label': `选择${name}` }),
                   }}
                 />

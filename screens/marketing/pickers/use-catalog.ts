@@ -28,7 +28,10 @@ async function readCatalog(store_id: string): Promise<MarketingCatalog> {
   if (catalog.store_id !== store_id) throw new Error('读到的是另一家店铺的商品，请重新读取');
   const { items = [], available = false, message = '', records_read = false } = catalog;
   return {
-    ...{ store_id, available, message, records_read },
+    store_id,
+    available,
+    message,
+    records_read,
     items: items.map(product => ({ ...UNTOLD, ...product })),
   };
 }

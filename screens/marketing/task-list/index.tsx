@@ -65,7 +65,7 @@ export function MarketingTaskList() {
         </ActionButton>
       }
     >
-      <ReadContent name="营销任务" {...{ content, failure, read }}>
+      <ReadContent name="营销任务" content={content} failure={failure} read={read}>
         {tasks =>
           tasks.length === 0 ? (
             <EmptyState title="暂无营销任务" text="把方案交给AI智能助手后，进度会显示在这里。" />
@@ -78,7 +78,9 @@ export function MarketingTaskList() {
               tableLayout="fixed"
               scroll={{ x: 720 }}
               pagination={{
-                ...{ pageSize: PAGE_SIZE, hideOnSinglePage: true, showSizeChanger: false },
+                pageSize: PAGE_SIZE,
+                hideOnSinglePage: true,
+                showSizeChanger: false,
                 current: chosenPage ?? pageOf(handedOver, tasks),
                 onChange: choosePage,
               }}

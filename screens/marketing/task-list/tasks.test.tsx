@@ -9,15 +9,27 @@ import { OpenPlanContext } from '../open-plan-context.ts';
 import { MarketingTaskList } from './index.tsx';
 
 const TASK: MarketingTask = {
-  ...{ id: 'MT-1', plan_id: 'p', plan_name: '元旦限时购', source: '本机方案', status: '执行中', revision: 3 },
+  id: 'MT-1',
+  plan_id: 'p',
+  plan_name: '元旦限时购',
+  source: '本机方案',
+  status: '执行中',
+  revision: 3,
   check: { valid: true, errors: [], warnings: [], complete: true, message: '', reason: '' },
   stores: [{ store_id: 'a', store_name: '暖屿家居', count: 2, status: '执行中', message: '' }],
   product_results: [{ product_id: '123', status: '待执行', error: '' }],
-  ...{ execution_id: 'RUN-1', execution_ref: 'RUN-1', execution_error: '' },
-  ...{ submitted: false, submit_intent: false, observation: null },
+  execution_id: 'RUN-1',
+  execution_ref: 'RUN-1',
+  execution_error: '',
+  submitted: false,
+  submit_intent: false,
+  observation: null,
 };
 const UNCLEAR: MarketingTask = {
-  ...{ ...TASK, status: '待核验', submit_intent: true, execution_error: '提交后店铺没有答复' },
+  ...TASK,
+  status: '待核验',
+  submit_intent: true,
+  execution_error: '提交后店铺没有答复',
   stores: [{ ...TASK.stores[0], status: '待核验', message: '提交后店铺没有答复' } as never],
   observation: { 页面: '营销活动报名', access_token: 'abcdef123' },
 };

@@ -29,7 +29,11 @@ const CATEGORY = { category1: '服饰配件', category2: '内衣袜子', categor
 let form: object = CATEGORY;
 
 const view = () => ({
-  ...{ id: 'p', revision: 1, state: 'draft', form, assets: [] },
+  id: 'p',
+  revision: 1,
+  state: 'draft',
+  form,
+  assets: [],
   preparation: { revision, operation_plan: { revision: 1, image_draft: draft, proposed: {} } },
 });
 
@@ -58,8 +62,13 @@ beforeEach(async () => {
   const material_selection = { primary_asset_id: 'a', sku_bindings: {}, asset_roles: {} };
   draft = {
     image_system_version: 2,
-    ...{ revision: 1, images: [...images, image('详情', { kind: 'detail' })], deleted_images: [] },
-    ...{ material_selection, style_references: {}, style_primary_edits: {}, reference_mode: 'none' },
+    revision: 1,
+    images: [...images, image('详情', { kind: 'detail' })],
+    deleted_images: [],
+    material_selection,
+    style_references: {},
+    style_primary_edits: {},
+    reference_mode: 'none',
   } as never;
   product = createOpenProduct('p', async () => true);
   await product.read();

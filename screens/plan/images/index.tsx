@@ -107,7 +107,7 @@ function ImageSuite({ isFolded, ...props }: Props & { isFolded: boolean }) {
   return (
     <>
       {plan && view ? (
-        <SuiteInProduction {...props} {...{ plan, view, production }} made={next.made} />
+        <SuiteInProduction {...props} plan={plan} view={view} production={production} made={next.made} />
       ) : (
         draft && <SuiteInPlan {...props} draft={draft} made={next.made} />
       )}
@@ -121,7 +121,8 @@ function ImageSuite({ isFolded, ...props }: Props & { isFolded: boolean }) {
       {plan && view && isMade ? (
         <ProductionBar
           product={editor.product}
-          {...{ plan, view }}
+          plan={plan}
+          view={view}
           toPlanned={isCurrent ? undefined : () => choose('planned')}
           follow={read}
         />
@@ -165,7 +166,7 @@ function SuiteInPlan({
       }
     >
       <Notices editor={editor} />
-      <PlannedSuite {...props} {...{ job, made, chosen, choose }} />
+      <PlannedSuite {...props} job={job} made={made} chosen={chosen} choose={choose} />
     </Card>
   );
 }

@@ -15,7 +15,11 @@ test('only what has changed since the images were made costs something again', (
   const review = { passed: true, anchor_verified: true };
   const made = (id: string, changes?: object) => ({
     ...(image(id) as object),
-    ...{ state: 'completed', asset: {}, review, fits_set: true, ...changes },
+    state: 'completed',
+    asset: {},
+    review,
+    fits_set: true,
+    ...changes,
   });
   const slots = [
     made('a'),

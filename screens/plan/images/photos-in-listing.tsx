@@ -52,7 +52,10 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
           {lacking > 0 && <StatusTag status="待补齐">{lacking} 个SKU缺照片</StatusTag>}
         </>
       }
-      actions={editable && hasPhotos && <PhotoSteps {...{ job, editable, choose, navigate }} />}
+      actions={
+        editable &&
+        hasPhotos && <PhotoSteps job={job} editable={editable} choose={choose} navigate={navigate} />
+      }
     >
       <OutcomeLine outcome={outcomes[PHOTOS_PLACE] ?? outcomes[POLICY_PLACE]} />
       {!hasPhotos ? (

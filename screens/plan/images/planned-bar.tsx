@@ -219,7 +219,8 @@ function withMethod(image: ImageSlot, suite: ReturnType<typeof plannedImages>): 
   if (!method) return image;
   const parts = wantedParts(image);
   return {
-    ...{ id: image.id, production: { method } },
+    id: image.id,
+    production: { method },
     scene_cards: parts.filter(({ card_id }) => card_id),
     detail_visual: parts.find(({ card_id }) => !card_id),
   };

@@ -38,7 +38,11 @@ async function open(...mishaps: Mishap[]) {
   let confirmed: string[] | undefined;
   let revision = 1;
   const view = () => ({
-    ...{ id, state: 'editing', revision: 1, form, assets: [] },
+    id,
+    state: 'editing',
+    revision: 1,
+    form,
+    assets: [],
     preparation: {
       ...data,
       revision,

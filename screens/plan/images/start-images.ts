@@ -53,8 +53,12 @@ export function tryOnceMore(
 ): Promise<void> {
   const { id: slot_id, asset_sha256, reason: evidence } = image;
   const extra_retry: ExtraRetry = {
-    ...{ decision_id: crypto.randomUUID(), slot_id, asset_sha256, evidence },
-    ...{ extra_attempts: 1, cost_confirmed: true },
+    decision_id: crypto.randomUUID(),
+    slot_id,
+    asset_sha256,
+    evidence,
+    extra_attempts: 1,
+    cost_confirmed: true,
   };
   const take = () => run(product, plan, { rejected_slots: [image], extra_retry });
   return takeStep(product, 'asking', take, place);
@@ -72,7 +76,9 @@ async function orderImages(product: OpenProduct, channel: ChannelIdentity): Prom
   const answer = await product.act(
     'sop.preparation_image_workbench',
     {
-      ...{ operation: 'start', profile_id: channel.id, confirmed_rule_hits },
+      operation: 'start',
+      profile_id: channel.id,
+      confirmed_rule_hits,
       ...(job && areDesigned(plannedImages(job)) && DESIGNED),
       ...draftContent(product.state()),
     },

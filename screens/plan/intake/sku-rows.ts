@@ -97,7 +97,9 @@ function readingsOf(text: string): Reading[] {
 
 function skuRow(ref_key: string, label: string, known: Partial<IntakeSkuRow>): IntakeSkuRow {
   return {
-    ...{ ref_key, value: ref_key, label: label || ref_key },
+    ref_key,
+    value: ref_key,
+    label: label || ref_key,
     id: null,
     source_template_row: '',
     source_origin: '',

@@ -17,7 +17,10 @@ test('a photo goes to the colour that it shows, and the others are asked for nex
   });
   const stated = new Map<string, string[]>();
   const view = () => ({
-    ...{ id: 'p', state: 'editing', revision: 1, form: { skus: SKUS } },
+    id: 'p',
+    state: 'editing',
+    revision: 1,
+    form: { skus: SKUS },
     preparation: {
       revision: 1,
       attachments: photos.map(photo => ({ ...photo, sku_ids: stated.get(photo.id) ?? [] })),

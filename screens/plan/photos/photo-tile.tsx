@@ -53,7 +53,7 @@ export function PhotoTile(props: Props) {
   };
   return (
     <li ref={ref} className="photo-tile" data-main={role === 'product_primary'}>
-      <PhotoThumb {...{ position, name, preview, enlarge }} />
+      <PhotoThumb position={position} name={name} preview={preview} enlarge={enlarge} />
       <MenuButton
         type="text"
         size="small"

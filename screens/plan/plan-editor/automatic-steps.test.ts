@@ -13,12 +13,10 @@ const execution_policy = {
 const form = { publish_date: '2027-01-05' };
 const checked = { execution_ready: true, blocking_items: [], warnings: [] };
 const record = {
-  ...{
-    revision: 3,
-    state: '待审核方案',
-    proposed: { title: '收纳箱', execution_policy },
-    rule_hits: [{ id: 'h' }],
-  },
+  revision: 3,
+  state: '待审核方案',
+  proposed: { title: '收纳箱', execution_policy },
+  rule_hits: [{ id: 'h' }],
   readiness_preview: { ...checked, builder_revision: 4, preparation_revision: 7, plan_revision: 3 },
 };
 const view = (operation_plan: object) => {

@@ -109,7 +109,9 @@ export function withAdoptedTexts({ preparation }: PlannedJob): (form: DraftForm)
   const nameOf = (spec: string) =>
     sku_plan?.dimensions.find(({ dimension }) => dimension === spec)?.spec_name ?? '';
   return ({ spec1, spec2, skus = [] }): DraftForm => ({
-    ...{ title, spec1: spec1 || nameOf('spec1'), spec2: spec2 || nameOf('spec2') },
+    title,
+    spec1: spec1 || nameOf('spec1'),
+    spec2: spec2 || nameOf('spec2'),
     skus: skus.map((sku): DraftSku => ({ ...sku, ...adopted.get(sku.id) })),
   });
 }

@@ -51,7 +51,12 @@ export function useEditor({ product, place, go, navigate }: Opened): Editor | un
   const facts = useMemo(() => channels && job && planFacts({ job, unsaved }), [job, unsaved, channels]);
   if (!job || !facts) return undefined;
   return {
-    ...{ product, job, state, facts, channels, place },
+    product,
+    job,
+    state,
+    facts,
+    channels,
+    place,
     editable: whyClosed(state) === '',
     open: (part, field) => go({ part, field }),
     async navigate(...to) {

@@ -21,7 +21,10 @@ function productWithPlan(id: string, execution_policy: object, images: object = 
   const proposed = { title: '收纳箱', execution_policy, ...images };
   const operation_plan = { revision: 1, state: '待审核方案', proposed };
   return {
-    ...{ id, state: 'editing', revision: 1, form: {} },
+    id,
+    state: 'editing',
+    revision: 1,
+    form: {},
     preparation: { revision: 1, name: '收纳箱', operation_plan },
   };
 }
@@ -111,8 +114,16 @@ test('whoever has no image channel enters a key, and the plan uses it', async ()
 
 /** A detail image that is drawn here, with what is behind the product. */
 const detail = (mode: string) => ({
-  ...{ id: 'd', kind: 'detail', order: 1, copy: '', scene: '', sku_ids: [], reference_ids: [], fact_ids: [] },
-  ...{ image_type: 'typed_detail', recipe: { detail_type: 'D3', visual: { mode } } },
+  id: 'd',
+  kind: 'detail',
+  order: 1,
+  copy: '',
+  scene: '',
+  sku_ids: [],
+  reference_ids: [],
+  fact_ids: [],
+  image_type: 'typed_detail',
+  recipe: { detail_type: 'D3', visual: { mode } },
 });
 
 test('the images of a first plan can only be chosen in a new one', async () => {
@@ -156,10 +167,18 @@ test('when the store could not be read, an adopted plan asks for certificates be
   const form = { store_id: 's', category1: '家居', category2: '收纳', category3: '收纳箱', spec1: '规格' };
   let qualification = { status: 'unknown', source: '' };
   const product = () => ({
-    ...{ id: 'unread', state: 'editing', revision: 1, form },
+    id: 'unread',
+    state: 'editing',
+    revision: 1,
+    form,
     preparation: {
-      ...{ revision: 1, name: '收纳箱', operation_plan, issues, qualification },
-      ...{ options: { error: '页面打不开' }, platform_qualification: { status: 'untrusted', issues: [] } },
+      revision: 1,
+      name: '收纳箱',
+      operation_plan,
+      issues,
+      qualification,
+      options: { error: '页面打不开' },
+      platform_qualification: { status: 'untrusted', issues: [] },
     },
   });
   const canConfirm = () =>

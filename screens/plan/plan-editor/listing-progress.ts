@@ -113,7 +113,9 @@ function imagesStep(job: PlannedJob, { adopted }: ProductPlanRecord): Step {
   const { tag, tone, text, advice } = progress;
   return {
     way: { label: advice ? '去做图' : '查看图片', page: 'plan-images' },
-    ...{ state: tag, kind: tone, text: advice ? `${text}。${advice}` : text },
+    state: tag,
+    kind: tone,
+    text: advice ? `${text}。${advice}` : text,
   };
 }
 

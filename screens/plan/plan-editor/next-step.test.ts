@@ -16,15 +16,21 @@ import { planFacts } from './shown-plan.ts';
 const POLICY = { ai_image_generation: false, auto_task_generation: true, retry_policy: { max_attempts: 2 } };
 const sku = { id: 'a', code: 'A-1', value1: '白色', value2: '', price: 9, stock: 5, image: 'x' };
 const form = {
-  ...{ title: '收纳箱', store_id: 's1', store_ids: ['s1'], publish_date: '2027-01-05', spec1: '颜色' },
-  ...{ category1: '家居', category2: '收纳', category3: '箱', attributes: [], skus: [sku] },
+  title: '收纳箱',
+  store_id: 's1',
+  store_ids: ['s1'],
+  publish_date: '2027-01-05',
+  spec1: '颜色',
+  category1: '家居',
+  category2: '收纳',
+  category3: '箱',
+  attributes: [],
+  skus: [sku],
 };
 const plan = {
-  ...{
-    title: '收纳箱',
-    execution_policy: POLICY,
-    sku_copy: [{ id: 'a', value1: '白色', value2: '', fact_ids: [] }],
-  },
+  title: '收纳箱',
+  execution_policy: POLICY,
+  sku_copy: [{ id: 'a', value1: '白色', value2: '', fact_ids: [] }],
   sku_plan: {
     schema_version: 1 as const,
     dimensions: [
@@ -32,8 +38,14 @@ const plan = {
     ],
     combinations: [
       {
-        ...{ sku_id: 'a', sku_code: 'A-1', price: 9, sale_content: '白色', spec_values: ['白色'] },
-        ...{ inventory_policy: { source: 'sku_stock', stock: 5 }, image_plan_ids: [], position: 0 },
+        sku_id: 'a',
+        sku_code: 'A-1',
+        price: 9,
+        sale_content: '白色',
+        spec_values: ['白色'],
+        inventory_policy: { source: 'sku_stock', stock: 5 },
+        image_plan_ids: [],
+        position: 0,
       },
     ],
     rule_evidence: {},
@@ -56,7 +68,10 @@ const builder_snapshot = {
   attributes: [],
 };
 const adopted = {
-  ...{ revision: 3, state: '已采用方案', proposed: {}, adopted: plan },
+  revision: 3,
+  state: '已采用方案',
+  proposed: {},
+  adopted: plan,
   adopted_version: { id: 'v', revision: 3, builder_snapshot },
 };
 
@@ -77,11 +92,18 @@ function mainStep({
   unsaved = {},
 }: Case): string {
   const job = {
-    ...{ id: 'p', state: 'editing', revision: 4, assets: [], form: { ...form, ...changes } },
+    id: 'p',
+    state: 'editing',
+    revision: 4,
+    assets: [],
+    form: { ...form, ...changes },
     ...own,
     preparation: {
-      ...{ revision: 7, issues: [], operation_plan: record as ProductPlanRecord },
-      ...{ image_layers: { output: { state: 'accepted', count: 4 } }, ...preparation },
+      revision: 7,
+      issues: [],
+      operation_plan: record as ProductPlanRecord,
+      image_layers: { output: { state: 'accepted', count: 4 } },
+      ...preparation,
     },
   } as unknown as PlannedJob;
   const state = { job, unsaved, editable: true, work: null, outcomes: {} } as unknown as ProductState;
@@ -140,10 +162,16 @@ test('without a decision for one store, the main button leads to the listing bui
 test('one click leads to the listing also when other photos call for new images', async () => {
   const version = { ...adopted.adopted_version, product_plan_only: true, freeze_mode: 'product_plan_only' };
   const view = (isReady: boolean, can_complete: boolean) => ({
-    ...{ id: 'p', state: 'editing', revision: 4, assets: [], form },
+    id: 'p',
+    state: 'editing',
+    revision: 4,
+    assets: [],
+    form,
     preparation: {
-      ...{ revision: 7, issues: [], operation_plan: { ...adopted, adopted_version: version } },
-      ...{ listing_handoff: { ready: isReady, reason: '图片没有完成' } },
+      revision: 7,
+      issues: [],
+      operation_plan: { ...adopted, adopted_version: version },
+      listing_handoff: { ready: isReady, reason: '图片没有完成' },
       product_plan_completion: { can_create_task: true, can_complete },
     },
   });

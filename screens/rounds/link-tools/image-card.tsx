@@ -40,7 +40,7 @@ export function ImageCard({ linkId, slots, place, change }: Props) {
           >
             换图
           </LinkButton>
-          <MoreMenu {...{ linkId, slots, place, change }} />
+          <MoreMenu linkId={linkId} slots={slots} place={place} change={change} />
         </div>
       </div>
       {reminders.length > 0 && (

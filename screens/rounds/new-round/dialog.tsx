@@ -54,9 +54,14 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose, t
         onCancel={close}
         footer={
           round ? (
-            <ReviewFoot key={round.planId} {...{ round, close }} goBack={leaving(choice.backToChoice)} />
+            <ReviewFoot
+              key={round.planId}
+              round={round}
+              close={close}
+              goBack={leaving(choice.backToChoice)}
+            />
           ) : (
-            <ChoiceFoot {...{ choice, state, payer, close }} />
+            <ChoiceFoot choice={choice} state={state} payer={payer} close={close} />
           )
         }
       >
@@ -70,7 +75,7 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose, t
               />
             </RoundContext>
           ) : (
-            <Choice {...{ choice, state }} />
+            <Choice choice={choice} state={state} />
           )}
         </div>
       </ActionModal>
@@ -84,10 +89,10 @@ function Choice({ choice, state }: ChoiceProps) {
     <>
       <div className="round-choice">
         <div className="round-wishes">
-          <Stores {...{ choice, state }} />
-          <EarlierRounds {...{ choice, state }} />
+          <Stores choice={choice} state={state} />
+          <EarlierRounds choice={choice} state={state} />
         </div>
-        <Source {...{ choice, state }} />
+        <Source choice={choice} state={state} />
       </div>
       {failure && <LastFailure title={FAILED[failure.step]} reason={failure.reason} />}
     </>

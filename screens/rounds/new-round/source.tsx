@@ -19,7 +19,7 @@ export function Source({ choice, state }: ChoiceProps) {
     <section className="round-source">
       <h3>源商品</h3>
       {source ? (
-        <Product {...{ choice, state, source }} />
+        <Product choice={choice} state={state} source={source} />
       ) : sourceFailure ? (
         <FailedState title="没能读到商品资料" reason={sourceFailure} retry={choice.readSource} />
       ) : (
@@ -63,7 +63,7 @@ function Product({ choice, state, source }: ChoiceProps & { source: RoundSource 
           </dd>
         </dl>
       </details>
-      <Readiness {...{ choice, state, source }} />
+      <Readiness choice={choice} state={state} source={source} />
     </>
   );
 }

@@ -35,7 +35,7 @@ export function Stores({ choice, state }: ChoiceProps) {
           <FailedNotice inForm title="没能读到以前的链接" reason={roundsFailure} retry={choice.readRounds} />
         )}
       </section>
-      <LinkCount {...{ choice, state }} />
+      <LinkCount choice={choice} state={state} />
     </>
   );
 }

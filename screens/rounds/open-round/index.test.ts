@@ -84,7 +84,9 @@ test('a click that leaves the field of a title is carried out once the title is 
     const typed = round.stageTitle('link-1', '新标题');
     typed.catch(() => {});
     const adopted = round.act('v2_manual_changes', {
-      ...{ link_id: 'link-1', component: 'title', operation: 'save_and_adopt' },
+      link_id: 'link-1',
+      component: 'title',
+      operation: 'save_and_adopt',
     });
     await settle();
     assert.deepEqual(sent, ['v2_manual_changes stage']);

@@ -21,7 +21,7 @@ export function LinkChanges({ linkId }: { linkId: string }) {
       {title && <TitleChange linkId={linkId} title={title.title} />}
       {images?.map(change => {
         const slot = slots.find(({ slot_id }) => slot_id === change.slot_id);
-        return slot && <NewImage key={change.slot_id} {...{ linkId, slot, change }} />;
+        return slot && <NewImage key={change.slot_id} linkId={linkId} slot={slot} change={change} />;
       })}
       {sku && <TextChange linkId={linkId} rows={sku.rows} />}
     </div>
@@ -113,7 +113,8 @@ function NewImage({ linkId, slot, change }: NewImageProps) {
   const [title, hint] = titleAndHint(`图片${slot.display_index}`, change, isOwn);
   return (
     <Band
-      {...{ title, hint }}
+      title={title}
+      hint={hint}
       id={newImagePlace(linkId, slot_id)}
       canAdopt={version_id !== ''}
       // An image that may be paid isn't given up before it was asked for.
@@ -133,9 +134,9 @@ function NewImage({ linkId, slot, change }: NewImageProps) {
       }
     >
       <div className="round-new-image">
-        {slot.current_version_id && <PlacedImage {...{ linkId, slot }} />}
+        {slot.current_version_id && <PlacedImage linkId={linkId} slot={slot} />}
         <ArrowRightOutlined aria-hidden />
-        <PlacedImage {...{ linkId, slot, change }} />
+        <PlacedImage linkId={linkId} slot={slot} change={change} />
       </div>
     </Band>
   );

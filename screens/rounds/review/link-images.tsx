@@ -16,7 +16,7 @@ export function LinkImages({ linkId }: { linkId: string }) {
       {order.map(id => {
         const slot = slots.find(({ slot_id }) => slot_id === id);
         const change = changes?.find(({ slot_id }) => slot_id === id);
-        return slot && <Place key={id} {...{ linkId, slot, change }} />;
+        return slot && <Place key={id} linkId={linkId} slot={slot} change={change} />;
       })}
     </ol>
   );
@@ -27,7 +27,7 @@ const Place = memo(({ linkId, slot, change }: PlaceProps) => {
   const reminder = [similarity_reminder, notice].filter(Boolean).join('；');
   return (
     <li>
-      <PlacedImage {...{ linkId, slot }} />
+      <PlacedImage linkId={linkId} slot={slot} />
       {reminder && (
         <Tooltip title={reminder}>
           <StatusTag className="round-image-reminder" kind="warning" aria-label={reminder}>
@@ -37,7 +37,11 @@ const Place = memo(({ linkId, slot, change }: PlaceProps) => {
       )}
       <div className="round-image-foot">
         <span title={label}>{`图片${display_index}`}</span>
-        {change ? <ToChange {...{ linkId, slot, change }} /> : <NextStepButton {...{ linkId, slot }} />}
+        {change ? (
+          <ToChange linkId={linkId} slot={slot} change={change} />
+        ) : (
+          <NextStepButton linkId={linkId} slot={slot} />
+        )}
       </div>
     </li>
   );

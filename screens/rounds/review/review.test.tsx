@@ -81,8 +81,12 @@ test('each new image is decided by itself, and one whose outcome is unknown is n
   await press('保存并采用', made);
   assert.deepEqual(sent, [
     {
-      ...{ action: 'v2_manual_changes', plan_id: 'plan', link_id: 'link-1' },
-      ...{ component: 'images', operation: 'save_and_adopt', slot_id: 'image-1' },
+      action: 'v2_manual_changes',
+      plan_id: 'plan',
+      link_id: 'link-1',
+      component: 'images',
+      operation: 'save_and_adopt',
+      slot_id: 'image-1',
     },
   ]);
 });
@@ -100,14 +104,24 @@ test('an image that a busy service has refused is only said to come by itself wh
 
 test('a frozen round shows what it publishes, each SKU with its own image, and can only be copied', async () => {
   const row = (id: string, ...offers: SnapshotOffer[]): SnapshotSkuRow => ({
-    ...{ id, code: id, source_sku_code: '', offers },
-    ...{ original_value1: '奶白', original_value2: '', value1: `奶白 ${id}`, value2: '' },
+    id,
+    code: id,
+    source_sku_code: '',
+    offers,
+    original_value1: '奶白',
+    original_value2: '',
+    value1: `奶白 ${id}`,
+    value2: '',
   });
   const usual = { stores: ['ST02'], price: 39.9, stock: 5 };
   const others = Array.from({ length: 10 }, (_, index) => row(`k${index + 2}`, usual));
   const media = { kind: 'sku', name: '', sha256: '' } as const;
   const link: SnapshotLink = {
-    ...{ link_id: 'link-1', display_index: 1, title: '标题1', attributes: [], publish_product: {} },
+    link_id: 'link-1',
+    display_index: 1,
+    title: '标题1',
+    attributes: [],
+    publish_product: {},
     images: [{ slot_id: 'image-1', version_id: 'version-1' }],
     sku_rows: [row('k1', { stores: ['ST01'], price: 25, stock: 5 }, usual), ...others],
     media: [{ ...media, certificates: [], sku_ids: ['k11'], source_path: 'eleventh', order: 1 }],

@@ -55,7 +55,7 @@ export function StandingLine({ toPublish }: { toPublish(): void }) {
           {phase !== 'faulty' && (
             <progress className="progress" value={standing.images} max={standing.wantedImages} aria-hidden />
           )}
-          <Steering {...{ round, standing, phase }} />
+          <Steering round={round} standing={standing} phase={phase} />
           <Undecided {...changes} />
         </>
       )}
@@ -167,7 +167,7 @@ function Steering({ round, standing, phase }: SteeringProps) {
         </>
       );
     default:
-      return standing.open.length > 0 && <GoOn {...{ standing, closedReason }} />;
+      return standing.open.length > 0 && <GoOn standing={standing} closedReason={closedReason} />;
   }
 }
 

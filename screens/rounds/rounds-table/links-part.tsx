@@ -38,7 +38,11 @@ export function LinksPart({ row }: { row: MultiLinkTaskRow }) {
             {links.map(link => (
               <LinkLine
                 key={link.link_id}
-                {...{ plan_id, link, stores, closed, isGenerating: state === 'generating' }}
+                plan_id={plan_id}
+                link={link}
+                stores={stores}
+                closed={closed}
+                isGenerating={state === 'generating'}
               />
             ))}
           </tbody>
@@ -99,7 +103,11 @@ const LinkLine = memo(({ plan_id, link, stores, closed, isGenerating }: LineProp
         return (
           <td key={store_record_id}>
             {execution ? (
-              <Execution {...{ plan_id, execution }} name={`链接 ${display_index} ${code || store_name}`} />
+              <Execution
+                plan_id={plan_id}
+                execution={execution}
+                name={`链接 ${display_index} ${code || store_name}`}
+              />
             ) : (
               <span className="task-secondary">{active ? '未启动' : '—'}</span>
             )}

@@ -26,7 +26,7 @@ export function SettleDialog() {
   // Meanwhile somebody may have settled it elsewhere.
   const execution = useTableState(({ rounds }) => findUnclear(rounds, settling));
   if (!row || !execution) return null;
-  return <OpenDialog key={execution.execution_id} {...{ row, execution }} />;
+  return <OpenDialog key={execution.execution_id} row={row} execution={execution} />;
 }
 
 function OpenDialog({ row, execution }: { row: MultiLinkTaskRow; execution: MultiLinkExecution }) {

@@ -28,7 +28,10 @@ const open = new Map<string, OpenStart>();
 const START_LIMIT = { unanswered: '结果未知：链接可能已经启动。请再点一次，不会重复启动。' };
 
 const BEGUN: MultiLinkStartReply = {
-  ...{ start_confirmed: true, message: '', confirmation_required: false, title_adjustments: [] },
+  start_confirmed: true,
+  message: '',
+  confirmation_required: false,
+  title_adjustments: [],
   confirmation_kinds: { restart: false, duplicate: false },
 };
 

@@ -28,7 +28,10 @@ let told: string[];
 let agrees: boolean;
 
 const STARTED: MultiLinkStartReply = {
-  ...{ start_confirmed: true, message: '', confirmation_required: false, title_adjustments: [] },
+  start_confirmed: true,
+  message: '',
+  confirmation_required: false,
+  title_adjustments: [],
   confirmation_kinds: { restart: false, duplicate: false },
 };
 const HOST: Record<string, () => unknown> = {
@@ -54,26 +57,40 @@ beforeEach(() => {
 const stores = (...ids: string[]) =>
   ids.map(id => ({ store_record_id: id, code: id, store_name: `${id}旗舰店` }));
 const published = (store_record_id: string): MultiLinkExecution => ({
-  ...{ task_id: 't', execution_id: store_record_id, goods_id: '1', error: '', state: 'success' },
+  task_id: 't',
+  execution_id: store_record_id,
+  goods_id: '1',
+  error: '',
+  state: 'success',
   store_record_id,
 });
 
 function row(plan_id: string, more: Partial<MultiLinkTaskRow> = {}): MultiLinkTaskRow {
   return {
-    ...{
-      plan_id,
-      record_id: `${plan_id}-product`,
-      product_code: plan_id,
-      title: '',
-      created_at: '',
-      copied: false,
-    },
-    ...{ state: 'waiting', startable: true, content_blocker: '', blocker: '', scheduled_at: '' },
-    ...{ controllable: false, cancellable: false, latest_task: null, last_run: null },
+    plan_id,
+    record_id: `${plan_id}-product`,
+    product_code: plan_id,
+    title: '',
+    created_at: '',
+    copied: false,
+    state: 'waiting',
+    startable: true,
+    content_blocker: '',
+    blocker: '',
+    scheduled_at: '',
+    controllable: false,
+    cancellable: false,
+    latest_task: null,
+    last_run: null,
     stores: stores('a', 'b', 'c'),
     links: [1, 2].map(display_index => ({
-      ...{ link_id: `link-${display_index}`, display_index, title: '', active: true, startable: true },
-      ...{ content_blocker: '', executions: [] },
+      link_id: `link-${display_index}`,
+      display_index,
+      title: '',
+      active: true,
+      startable: true,
+      content_blocker: '',
+      executions: [],
     })),
     ...more,
   };
@@ -207,7 +224,10 @@ test('a start that the list shows isn’t waited for any longer', async () => {
   answers.v2_task_start = [() => late.promise];
   const started = table.start('立即', ['a']);
   const latest_task = {
-    ...{ task_id: 't', started_at: '', total: 2, handled: 0 },
+    task_id: 't',
+    started_at: '',
+    total: 2,
+    handled: 0,
     start_request_id: String(starts()[0]?.start_request_id),
   };
   rows = [row('mug', { latest_task })];
@@ -220,7 +240,9 @@ test('a start that the list shows isn’t waited for any longer', async () => {
 test('a start asks as often as the stores give cause, and sends nothing after a no', async () => {
   const question = (restart: boolean, duplicate: boolean) => () => ({
     ...STARTED,
-    ...{ start_confirmed: false, confirmation_required: true, confirmation_kinds: { restart, duplicate } },
+    start_confirmed: false,
+    confirmation_required: true,
+    confirmation_kinds: { restart, duplicate },
   });
   const table = await openTable();
   table.tick('mug', true);

@@ -82,8 +82,18 @@ const ACTION_LIMIT = { unanswered: '结果未知：这一步可能已经完成�
 
 export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   const { state, subscribe, change } = followedState<RoundsTableState>({
-    ...{ rounds: null, order: [], cleanup: null, readFailure: '', ticked: [], unfolded: [] },
-    ...{ startTime: '', starting: null, failure: null, settling: null, openRound: null, wanted: '' },
+    rounds: null,
+    order: [],
+    cleanup: null,
+    readFailure: '',
+    ticked: [],
+    unfolded: [],
+    startTime: '',
+    starting: null,
+    failure: null,
+    settling: null,
+    openRound: null,
+    wanted: '',
     closedRuns: readClosedRuns(),
     leftOut: lastLeftOut,
   });

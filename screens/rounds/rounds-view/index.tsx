@@ -38,7 +38,8 @@ export function MultiLinkRoundsView({ planId, parentRecordId, onClose, toPublish
       {/* Another one for each round: what was typed for one never lands in another. */}
       <ShownRound
         key={round.planId}
-        {...{ others, show }}
+        others={others}
+        show={show}
         readOthers={read}
         close={leaving(() => onClose(round.planId))}
         toPublish={leaving(() => toPublish(round.planId))}

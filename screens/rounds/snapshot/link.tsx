@@ -68,7 +68,7 @@ export const SnapshotLinkCard = memo(({ link }: { link: SnapshotLink }) => {
           )}
         </dd>
       </dl>
-      <PublishProductView {...{ link, skusPlace, isOpen, setOpen }} />
+      <PublishProductView link={link} skusPlace={skusPlace} isOpen={isOpen} setOpen={setOpen} />
     </section>
   );
 });

@@ -18,7 +18,7 @@ export function PublishProductView({ link, skusPlace, isOpen, setOpen }: Props) 
     <details open={isOpen} onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
       <summary>完整发布资料</summary>
       {/* Ten links have a thousand SKUs. */}
-      {isOpen && <Data {...{ link, skusPlace }} />}
+      {isOpen && <Data link={link} skusPlace={skusPlace} />}
     </details>
   );
 }
@@ -73,7 +73,7 @@ function Images({ linkId, images, nameOf }: ImagesProps) {
     <ol className="published-images">
       {images.map(image => (
         <li key={image.source_path}>
-          <SnapshotMediaThumb {...{ linkId, image, images }} name={nameOf(image)} />
+          <SnapshotMediaThumb linkId={linkId} image={image} images={images} name={nameOf(image)} />
           <span className="hint">{nameOf(image)}</span>
         </li>
       ))}
@@ -90,7 +90,8 @@ function SnapshotMediaThumb({ linkId, image, images, name }: MediaProps) {
   const { source_path, name: file, sha256 } = image;
   return (
     <LinkThumbnail
-      {...{ linkId, name }}
+      linkId={linkId}
+      name={name}
       image={{ source_path }}
       title={`${file}\nsha256：${sha256}`}
       beside={() => images.map(({ source_path }) => ({ source_path }))}
@@ -121,7 +122,8 @@ function Skus({ link: { link_id, sku_rows, media } }: { link: SnapshotLink }) {
                 {image ? (
                   <SnapshotMediaThumb
                     linkId={link_id}
-                    {...{ image, images }}
+                    image={image}
+                    images={images}
                     name={`SKU图 ${texts.value1}`}
                   />
                 ) : (

@@ -36,7 +36,7 @@ interface Props {
 /** Shows the open offer. The seller corrects it, and decides whether it becomes a product plan. */
 export function OfferDialog(props: Props) {
   const { preview, ...state } = useSyncExternalStore(props.offer.subscribe, props.offer.state);
-  return preview && <OpenDialog key={preview.record_id} {...props} {...{ preview, state }} />;
+  return preview && <OpenDialog key={preview.record_id} {...props} preview={preview} state={state} />;
 }
 
 interface OpenProps extends Props {
@@ -79,9 +79,9 @@ function OpenDialog({ offer, remaining, openPlan, preview, state }: OpenProps) {
       mask={{ closable: false }}
       keepsTyping={!isNew}
       onCancel={close}
-      footer={<Footer {...{ offer, preview, state }} close={close} />}
+      footer={<Footer offer={offer} preview={preview} state={state} close={close} />}
     >
-      <Notice {...{ preview, record, failure, openPlan }} />
+      <Notice preview={preview} record={record} failure={failure} openPlan={openPlan} />
       <ClosedReasonContext value={isClosed(state) ? '方案已开始准备，只能查看' : ''}>
         <div className="offer-columns">
           <div className="offer-main">
@@ -92,10 +92,10 @@ function OpenDialog({ offer, remaining, openPlan, preview, state }: OpenProps) {
               attributes={preview.source.attributes}
               hasRoom={preview.active_sku_count <= preview.sku_limit}
             />
-            <Skus {...{ offer, preview, editable }} />
+            <Skus offer={offer} preview={preview} editable={editable} />
           </div>
           <div className="offer-side">
-            <Decisions {...{ offer, preview, editable }} />
+            <Decisions offer={offer} preview={preview} editable={editable} />
             <Category
               offer={offer}
               path={preview.category_path}

@@ -52,7 +52,7 @@ test('what is wrong with a SKU stands in its cell', () => {
   ].map((row, index) => ({ ...sku, ...row, id: 'a', row_key: String(index) }) as ListedRow);
   const offer = {} as OpenOffer;
   const table = renderToStaticMarkup(
-    <SkuRows {...{ offer, rows }} ticked={new Set()} toggle={() => {}} editable />,
+    <SkuRows offer={offer} rows={rows} ticked={new Set()} toggle={() => {}} editable />,
   );
   const marks = table.matchAll(/aria-label="(\S+)" aria-description="第 \d 个SKU，(\S+)"/g);
   assert.deepEqual(

@@ -66,7 +66,9 @@ export function SkuRows({ offer, rows, ticked, toggle, editable }: Props) {
                 isSameValue={above?.value1 === row.value1 && above.excluded === row.excluded}
                 isSameSku={above?.id === row.id && above.excluded === row.excluded}
                 isTicked={ticked.has(row.row_key)}
-                {...{ toggle, correct, editable }}
+                toggle={toggle}
+                correct={correct}
+                editable={editable}
               />
             );
           })}

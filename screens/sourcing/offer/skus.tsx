@@ -125,8 +125,10 @@ export const Skus = memo(function Skus({ offer, preview, editable }: Props) {
           按规格选择（{rows.length} 个 SKU）
         </Fold>
       </div>
-      {hasValues && <SpecValues levels={specValues(expanded_skus)} {...{ ticked, toggle, editable }} />}
-      <SkuRows rows={rows} {...{ offer, ticked, toggle, editable }} />
+      {hasValues && (
+        <SpecValues levels={specValues(expanded_skus)} ticked={ticked} toggle={toggle} editable={editable} />
+      )}
+      <SkuRows rows={rows} offer={offer} ticked={ticked} toggle={toggle} editable={editable} />
       <BatchEdit
         open={isEditing}
         close={() => edit(false)}

@@ -121,9 +121,14 @@ test('the links of a store stand below it, and are paused with it', async () => 
   const items = ['已发布', '发布待确认', '待上架'].map(
     (status, index): LinkOfTask => ({
       plan_id: 'cup',
-      ...{ display_index: index + 1, title: `链接${index + 1}`, status, display_status: status },
+      display_index: index + 1,
+      title: `链接${index + 1}`,
+      status,
+      display_status: status,
       first_image: { path: 'runtime/multi-link/1 号.png', name: '' },
-      ...{ sync_pending: false, product_id: index === 0 ? '7602' : '', execution_key: `k${index}` },
+      sync_pending: false,
+      product_id: index === 0 ? '7602' : '',
+      execution_key: `k${index}`,
     }),
   );
   const [row] = board.state().taskRows ?? [];

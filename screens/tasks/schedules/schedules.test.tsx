@@ -28,8 +28,17 @@ let replies: Record<string, unknown>;
 let agreed: boolean;
 
 const plan = (id: string, state: ScheduleState, more: Partial<TaskSchedule> = {}): TaskSchedule => ({
-  ...{ id, run_at: `${DAY}T09:00`, task_keys: [], product_codes: ['SP-0001'], stores: ['STORE12'] },
-  ...{ count: 2, state, error: '', started: 0, duplicate_token: '', ...more },
+  id,
+  run_at: `${DAY}T09:00`,
+  task_keys: [],
+  product_codes: ['SP-0001'],
+  stores: ['STORE12'],
+  count: 2,
+  state,
+  error: '',
+  started: 0,
+  duplicate_token: '',
+  ...more,
 });
 
 beforeEach(async () => {

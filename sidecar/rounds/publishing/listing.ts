@@ -55,7 +55,12 @@ function mainImages({ display_index, images }: StoredLink): ListedAsset[] {
     const { version_id, sha256, path } = version;
     const name = `链接 ${display_index} 的图片${slot.display_index}`;
     return {
-      ...{ id: version_id, name, category: 'main', file: basename(path), sha256, path },
+      id: version_id,
+      name,
+      category: 'main',
+      file: basename(path),
+      sha256,
+      path,
       slot_id: slot.slot_id,
     };
   });

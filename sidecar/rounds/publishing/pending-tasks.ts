@@ -74,7 +74,9 @@ export function reviewPending(request: RoundContent<'v2_pending_review'>, sideca
     const round = findRound(records, task);
     const prices = pricesOf(round, listings.values().next().value?.form);
     return {
-      ...{ needs_consent, revision, scheduled_at: content.scheduled_at },
+      needs_consent,
+      revision,
+      scheduled_at: content.scheduled_at,
       snapshot_digest: writtenDigest([...listings]),
       product: round.source.title,
       parts: partsOf(tasks, ({ store_record_id: id, store }) => {
@@ -161,7 +163,12 @@ function pendingTask(task: RoundStart, records: Records): PendingTask {
   const { task_id, state, revision, store_record_ids, participating_link_ids, mode, scheduled_at } = task;
   const executions = latestExecutions(task, records);
   return {
-    ...{ task_id, plan_id: task.plan_id, participating_link_ids, mode, scheduled_at, revision },
+    task_id,
+    plan_id: task.plan_id,
+    participating_link_ids,
+    mode,
+    scheduled_at,
+    revision,
     snapshot_digest: writtenDigest([...chosenListings(task, records)]),
     stores: store_record_ids.map(id => storeOf(id, records)),
     state: state === 'started' ? executionPhase(executions) : UNSTARTED_PHASES[state],

@@ -57,7 +57,9 @@ test('each link gets into each store once, whatever the stores do and whenever t
     const settle = (change: object) =>
       act('v2_task_reconcile', {
         ...(unclear as object),
-        ...{ outcome: '成功', goods_id: `5500${index}`, note: '后台已有' },
+        outcome: '成功',
+        goods_id: `5500${index}`,
+        note: '后台已有',
         ...change,
       } as never);
     const { goods_id } = there as { goods_id: string };
@@ -198,7 +200,8 @@ test('a planned start begins once at its time, unless something speaks against i
   const mark = (status: typeof MARKED_DONE | typeof MARKED_CANCELLED, stores: string[]) => (rounds: Rounds) =>
     rounds.invoke('tasks.manual_status', {
       task_keys: stores.map(store => taskKey(rounds.parent_record_id, store)),
-      ...{ status, note: '' },
+      status,
+      note: '',
     });
   const cases: {
     since?(rounds: Rounds): Promise<unknown>;
@@ -213,22 +216,31 @@ test('a planned start begins once at its time, unless something speaks against i
     { since: mark(MARKED_DONE, ['recstore01']), at: '09:00:00', state: 'waiting', published: 1 },
     {
       since: mark(MARKED_CANCELLED, STORES),
-      ...{ at: '09:00:00', state: 'waiting', published: 0, blocker: /已标记/ },
+      at: '09:00:00',
+      state: 'waiting',
+      published: 0,
+      blocker: /已标记/,
     },
     {
       since: ({ invoke, parent_record_id }) =>
         invoke('tasks.run', {
           task_keys: [taskKey(parent_record_id, 'recstore01')],
-          ...{ store_ids: STORES, publish_date: NINE.slice(0, 10) },
+          store_ids: STORES,
+          publish_date: NINE.slice(0, 10),
         }),
-      ...{ at: '09:00:00', state: 'pending', published: 1, blocker: /重复商品.*\nSP-0001在“暖屿/ },
+      at: '09:00:00',
+      state: 'pending',
+      published: 1,
+      blocker: /重复商品.*\nSP-0001在“暖屿/,
     },
     {
       async since({ act, row }) {
         const { latest_task } = await row();
         await act('v2_task_cancel', latest_task as never);
       },
-      ...{ at: '09:00:00', state: 'waiting', published: 0 },
+      at: '09:00:00',
+      state: 'waiting',
+      published: 0,
     },
   ];
   const tryCase = async ({ since, at, state, published, blocker = /^$/ }: (typeof cases)[number]) => {
@@ -351,7 +363,9 @@ test('a mark of the product is about its links until one is tried again, and its
   await until(async () => (await phase()) === 'success');
   const { publication } = await invoke('builder.get', { id: draft_id });
   assert.deepEqual(publication, {
-    ...{ phase: 'waiting', published_in: ['ST02'], published_at: MORNING },
+    phase: 'waiting',
+    published_in: ['ST02'],
+    published_at: MORNING,
     unclear_in: [],
     failed_in: [],
   });
@@ -418,7 +432,9 @@ test('other programs prepare starts, which publish nothing before they are start
     on_submission: 'refuse',
   });
   const content = {
-    ...{ plan_id, participating_link_ids: ['link-1'], store_record_ids: ['recstore01', 'recstore02'] },
+    plan_id,
+    participating_link_ids: ['link-1'],
+    store_record_ids: ['recstore01', 'recstore02'],
     ...({ mode: '立即', scheduled_at: null } as const),
   };
   await assert.rejects(act('v2_pending_create', { ...content, store_record_ids: ['recstore03'] }), {
@@ -466,7 +482,9 @@ test('a paid image that comes after the start is kept, and changes nothing of wh
   const { root, parent_record_id, act, orders, deliver, answer, later, state } = await withProduct(t);
   const records = await openRecords(join(root, 'runtime/app.db'));
   const plan_id = await writeFinishedRound(root, records, {
-    ...{ parent_record_id, store_record_ids: ['recstore01', 'recstore02'], link_count: 1 },
+    parent_record_id,
+    store_record_ids: ['recstore01', 'recstore02'],
+    link_count: 1,
     photo: async shade => png(`image ${shade}`),
   });
   records.close();
@@ -474,12 +492,13 @@ test('a paid image that comes after the start is kept, and changes nothing of wh
   await act('v2_image', { ...slot, operation: 'redraw' });
   const [late] = (await orders()) as [ImageLine];
   const start = (store: string): MultiLinkStart => ({
-    ...{
-      selections: [{ plan_id, link_ids: ['link-1'] }],
-      store_record_ids: [store],
-      start_request_id: store,
-    },
-    ...{ mode: '立即', scheduled_at: null, restart_confirmed: false, duplicate_confirmed: false },
+    selections: [{ plan_id, link_ids: ['link-1'] }],
+    store_record_ids: [store],
+    start_request_id: store,
+    mode: '立即',
+    scheduled_at: null,
+    restart_confirmed: false,
+    duplicate_confirmed: false,
   });
   await assert.rejects(act('v2_task_start', start('recstore01')), /有修改还没有采用/);
   later(6 * 60_000);
@@ -504,7 +523,10 @@ test('a copy publishes what was adopted, while other texts wait for the seller i
   const result = { kind: 'replace', form: { ...form, skus }, preparation };
   const shown = { revision, preparation_revision: revision };
   await act('v2_sku_shared', {
-    ...{ ...link, ...shown, operation: 'shared_commit', _trusted_shared_result: result },
+    ...link,
+    ...shown,
+    operation: 'shared_commit',
+    _trusted_shared_result: result,
   } as never);
   const waits = async () => /有修改还没有采用/.test((await row()).content_blocker);
   assert.ok(await waits());

@@ -66,7 +66,9 @@ export function selectLinks(request: object, sidecar: Sidecar, own: string[] = [
   );
   for (const task of tasks) if (!own.includes(task.key)) requireFree(task, records);
   return {
-    ...{ round, content, listings },
+    round,
+    content,
+    listings,
     tasks: tasks.filter(({ status }) => status !== '已发布'),
     badTitles: badTitles(source.product_code, links),
   };

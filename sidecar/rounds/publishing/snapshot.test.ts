@@ -10,7 +10,12 @@ import type { StoredLink } from '../records.ts';
 import { snapshotOf } from './snapshot.ts';
 
 const asset = (id: string, category: DraftAsset['category']) => ({
-  ...{ id, category, name: `${id}.png`, file: id, sha256: id, path: id },
+  id,
+  category,
+  name: `${id}.png`,
+  file: id,
+  sha256: id,
+  path: id,
 });
 
 test('the seller reads for what each store sells a SKU, and sees only its own image beside it', async () => {

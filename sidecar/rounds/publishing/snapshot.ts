@@ -29,13 +29,22 @@ function snapshotLink(
   const { title = '', attributes = [], skus = [], qualifications = [] } = form;
   const texts = new Map(originals.map(row => [row.id, row]));
   return {
-    ...{ link_id, display_index, title, attributes },
+    link_id,
+    display_index,
+    title,
+    attributes,
     images: assets.flatMap(({ id, slot_id }) => (slot_id ? { slot_id, version_id: id } : [])),
     sku_rows: skus.map(sku => {
       const { id, code, value1, value2, source_sku_code = '' } = sku;
       const { value1: original_value1, value2: original_value2 } = texts.get(id) ?? sku;
       return {
-        ...{ id, code, source_sku_code, original_value1, original_value2, value1, value2 },
+        id,
+        code,
+        source_sku_code,
+        original_value1,
+        original_value2,
+        value1,
+        value2,
         offers: offersOf(sku, form, stores),
       };
     }),
@@ -51,7 +60,9 @@ function snapshotLink(
         .filter(({ category }) => category === kind)
         .map(
           ({ id, name, sha256 }, index): SnapshotMedia => ({
-            ...{ kind, name, sha256 },
+            kind,
+            name,
+            sha256,
             certificates: qualifications.flatMap(row => (row.image === id ? row.name || '资质' : [])),
             sku_ids: skus.filter(({ image }) => image === id).map(sku => sku.id),
             source_path: id,

@@ -57,8 +57,13 @@ export function saveStart(
   start: StartContent & Pick<RoundStart, 'state'> & Partial<RoundStart>,
 ): RoundStart {
   const saved = {
-    ...{ reason: '', start_request_id: '', request: '', approval: '', started_at: '' },
-    ...{ task_keys: [], batch_ids: [] },
+    reason: '',
+    start_request_id: '',
+    request: '',
+    approval: '',
+    started_at: '',
+    task_keys: [],
+    batch_ids: [],
     ...start,
     task_id: start.task_id ?? records.nextId('start-'),
     revision: (start.revision ?? 0) + 1,

@@ -125,7 +125,12 @@ function rowOf(
   ];
   const ofLinks = Map.groupBy(shown, ({ task }) => task.link?.link_id);
   return {
-    ...{ plan_id, record_id, created_at, copied, state, content_blocker },
+    plan_id,
+    record_id,
+    created_at,
+    copied,
+    state,
+    content_blocker,
     product_code: source.product_code,
     title: source.title,
     startable: content_blocker === '' && STARTABLE.includes(state),
@@ -147,7 +152,11 @@ function rowOf(
     links: Object.entries(summaries).map(([link_id, { display_index, active, title, blocker }]) => {
       const missing = frozen ? '' : blocker;
       return {
-        ...{ link_id, display_index, active, title, content_blocker: missing },
+        link_id,
+        display_index,
+        active,
+        title,
+        content_blocker: missing,
         startable: active && missing === '',
         executions: (ofLinks.get(link_id) ?? []).map(({ row }) => row),
       };
@@ -172,7 +181,10 @@ function resultsOf(published: Published[]): string {
 export function executionRow({ task, execution, task_id }: Published): MultiLinkExecution {
   const { error, state, paused } = execution;
   return {
-    ...{ task_id, error, execution_id: task.key, store_record_id: task.store_record_id },
+    task_id,
+    error,
+    execution_id: task.key,
+    store_record_id: task.store_record_id,
     // It does nothing more after its present step.
     state: paused ? 'paused' : PHASES[state],
     goods_id: task.product_id,
@@ -181,7 +193,7 @@ export function executionRow({ task, execution, task_id }: Published): MultiLink
 
 function plannedRow({ key, store_record_id }: Task, start: RoundStart | undefined): MultiLinkExecution {
   const { task_id = '' } = start ?? {};
-  return { ...{ task_id, store_record_id }, execution_id: key, state: 'planned', goods_id: '', error: '' };
+  return { task_id, store_record_id, execution_id: key, state: 'planned', goods_id: '', error: '' };
 }
 
 function phaseOf(

@@ -55,7 +55,9 @@ export async function withRounds(t: TestContext, options: Options = {}) {
   for (let round = 1; round <= rounds; round += 1)
     plans.push(
       await writeFinishedRound(root, records, {
-        ...{ parent_record_id, store_record_ids: STORES, link_count: LINKS.length },
+        parent_record_id,
+        store_record_ids: STORES,
+        link_count: LINKS.length,
         photo: async shade => png(`image ${shade}`),
         title: link => title(link, round),
       }),
@@ -71,13 +73,25 @@ export async function withRounds(t: TestContext, options: Options = {}) {
     return rows.find(row => row.plan_id === plan) as MultiLinkTaskRow;
   };
   return {
-    ...{ root, draft_id: id, parent_record_id, plans, plan_id, invoke, act, row, script, setStore },
+    root,
+    draft_id: id,
+    parent_record_id,
+    plans,
+    plan_id,
+    invoke,
+    act,
+    row,
+    script,
+    setStore,
     /** All links of the first round in all of its stores, now. */
     request: (change: Partial<MultiLinkStart> = {}): MultiLinkStart => ({
       selections: [{ plan_id, link_ids: LINKS }],
       store_record_ids: STORES,
-      ...{ mode: '立即', scheduled_at: null, start_request_id: randomUUID() },
-      ...{ restart_confirmed: false, duplicate_confirmed: false },
+      mode: '立即',
+      scheduled_at: null,
+      start_request_id: randomUUID(),
+      restart_confirmed: false,
+      duplicate_confirmed: false,
       ...change,
     }),
     reached: (phase: RoundPhase, plan = plan_id) => until(async () => (await row(plan)).state === phase),

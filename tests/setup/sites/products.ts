@@ -160,7 +160,10 @@ export function sampleProducts(): SampleProduct[] {
       goodsID: id,
       goodsName: title,
       shareDesc: description,
-      ...{ catID1, catID2, catID3, catID4 },
+      catID1,
+      catID2,
+      catID3,
+      catID4,
       topGallery: gallery('main', '主图', 5),
       detailGallery: gallery('detail', '详情', 3),
       skus: combinations(product.specs).map((specs, index) => ({

@@ -25,7 +25,10 @@ export function productPlanCompletion(
   ];
   const can_create_task = basic === '已完成' && copy === '已完成';
   return {
-    ...{ basic, copy, image, can_create_task },
+    basic,
+    copy,
+    image,
+    can_create_task,
     can_complete: can_create_task && image === '已完成',
     blocking_items: steps.filter(([stage]) => stage !== '已完成').map(([, step]) => step),
   };

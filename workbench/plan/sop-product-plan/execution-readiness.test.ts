@@ -51,22 +51,41 @@ function check(changes: Record<string, object> = {}, image_system_version?: 2) {
   });
 
   const attribute = {
-    ...{ name: '材质', required: true, important: false },
-    ...{ options: ['塑料', '布'], options_complete: true },
+    name: '材质',
+    required: true,
+    important: false,
+    options: ['塑料', '布'],
+    options_complete: true,
   };
   const rules = {
-    ...{ store_id: 'store1', category: CATEGORY, category_id: '9', platform: true, warnings: [] },
-    ...{ category_identity_source: 'internal_catalog', source: 'store_browser', sources: ['店铺后台'] },
-    ...{ cache_schema_version: 1, rules_hash: 'r', rule_version: '1', captured_at: 1, fetched_at: 1 },
-    ...{ expires_at: Date.now() / 1000 + 60, hash: 'h', fields: [attribute] },
+    store_id: 'store1',
+    category: CATEGORY,
+    category_id: '9',
+    platform: true,
+    warnings: [],
+    category_identity_source: 'internal_catalog',
+    source: 'store_browser',
+    sources: ['店铺后台'],
+    cache_schema_version: 1,
+    rules_hash: 'r',
+    rule_version: '1',
+    captured_at: 1,
+    fetched_at: 1,
+    expires_at: Date.now() / 1000 + 60,
+    hash: 'h',
+    fields: [attribute],
   };
   Object.assign(preparation, { category_rules: rules });
   const store: StoreRecord = { record_id: 'store1', fields: { 是否启用: ' 是 ', 店铺后台名称: '暖屿' } };
   const policy: ExecutionPolicy = {
-    ...{ ai_image_generation: true, image_profile_id: 'channel-1' },
+    ai_image_generation: true,
+    image_profile_id: 'channel-1',
     image_types: ['main', 'marketing_main', 'detail', 'sku'],
-    ...{ publish_mode: 'manual_review', auto_task_generation: false, retry_policy: { max_attempts: 0 } },
-    ...{ inventory_policy: { mode: 'frozen' }, exception_policy: { mode: 'pause_for_review' } },
+    publish_mode: 'manual_review',
+    auto_task_generation: false,
+    retry_policy: { max_attempts: 0 },
+    inventory_policy: { mode: 'frozen' },
+    exception_policy: { mode: 'pause_for_review' },
   };
   const sku_plan = build({ form, images, item_code: product.item_code });
   const title_decision = { original_title: '', ai_suggested_title: '', final_title: TITLE, source: 'manual' };
@@ -79,8 +98,16 @@ function check(changes: Record<string, object> = {}, image_system_version?: 2) {
   } as ProductPlan;
 
   const parts: Record<string, object | undefined> = {
-    ...{ product, preparation, form, sku: form.skus?.[0], store, rules, attribute },
-    ...{ plan, policy, combination: sku_plan.combinations[0] },
+    product,
+    preparation,
+    form,
+    sku: form.skus?.[0],
+    store,
+    rules,
+    attribute,
+    plan,
+    policy,
+    combination: sku_plan.combinations[0],
     detail: images.find(({ kind }) => kind === 'detail'),
     skuImage: images.find(({ kind }) => kind === 'sku'),
     hero: images.find(({ image_type }) => image_type === 'standard_hero'),
@@ -173,7 +200,8 @@ test('of a plan that a model has proposed, only the images that nobody can draw 
   });
   const images = proposed as unknown as ImageSlot[];
   const execution_policy: ExecutionPolicy = {
-    ...{ ai_image_generation: true, image_profile_id: 'channel-1' },
+    ai_image_generation: true,
+    image_profile_id: 'channel-1',
     image_types: ['main', 'detail'],
   };
   const { selling_points } = plan;

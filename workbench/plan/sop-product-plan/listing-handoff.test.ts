@@ -16,8 +16,12 @@ function statusAfter(changes: Record<string, object> = {}) {
   const sku_copy = values(form).map(row => ({ ...row, fact_ids: [] }));
   const adopted = planning.capture({ sku_copy, images: [image] }, product);
   const adopted_version = {
-    ...{ id: 'v1', builder_id: 'b1', product_plan_only: true, listing_draft: true },
-    ...{ plan_hash: planHash(adopted), builder_snapshot: { title: form.title } },
+    id: 'v1',
+    builder_id: 'b1',
+    product_plan_only: true,
+    listing_draft: true,
+    plan_hash: planHash(adopted),
+    builder_snapshot: { title: form.title },
   } as AdoptedVersion;
   preparation.operation_plan = { state: '已采用方案', adopted, adopted_version };
   const completion = { can_create_task: true, can_complete: true } as PlanCompletion;
@@ -25,16 +29,14 @@ function statusAfter(changes: Record<string, object> = {}) {
 
   const fact = preparation.facts?.find(({ id }) => id === 'feature');
   const parts: Record<string, object | undefined> = {
-    ...{
-      preparation,
-      form,
-      adopted,
-      version: adopted_version,
-      completion,
-      fact,
-      sku: form.skus?.[0],
-      image: adopted.images?.[0],
-    },
+    preparation,
+    form,
+    adopted,
+    version: adopted_version,
+    completion,
+    fact,
+    sku: form.skus?.[0],
+    image: adopted.images?.[0],
   };
   for (const [part, change] of Object.entries(changes)) Object.assign(parts[part] ?? {}, change);
   const before = structuredClone(preparation);

@@ -79,7 +79,10 @@ export async function keepFile(
     return { attachment, outcome: isIntact ? 'known' : 'restored' };
   }
   const kept: WithFields<Partial<Attachment>, 'name' | 'at' | 'error'> = {
-    ...{ name, source_path, at, error: '' },
+    name,
+    source_path,
+    at,
+    error: '',
     ...learned,
   };
   Object.assign(attachment, kept);

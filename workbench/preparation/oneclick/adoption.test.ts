@@ -52,7 +52,11 @@ async function finishSet<Product extends Awaited<ReturnType<typeof openFilledOrd
     assets.filter(asset => asset.category === category).map(({ name }) => name.replace(/-[\da-f]{8}/, ''));
   return {
     ...product,
-    ...{ set, cut, calls, draft, namesOf },
+    set,
+    cut,
+    calls,
+    draft,
+    namesOf,
     accept: (body?: Payload) => send('accept', body),
     mainImages: async () => namesOf(await draft(), 'main'),
     async addByHand(name: string, category: AssetCategory) {

@@ -18,14 +18,15 @@ export function testEngine() {
   const state: { set?: SetView; planning?: Promise<void> } = {};
   const current = async () => state.set as SetView;
   const budget = {
-    ...{ estimate_cny: 3.5, estimate_minutes: 8, redo_cny: 0.35, edit_cny: 0.12 },
-    ...{
-      budget_cny: 8,
-      total_cny: 2,
-      set_cap_cny: 8,
-      total_cap_cny: 50,
-      channel: { id: 'own', name: '测试渠道' },
-    },
+    estimate_cny: 3.5,
+    estimate_minutes: 8,
+    redo_cny: 0.35,
+    edit_cny: 0.12,
+    budget_cny: 8,
+    total_cny: 2,
+    set_cap_cny: 8,
+    total_cap_cny: 50,
+    channel: { id: 'own', name: '测试渠道' },
   };
   const engine: OneclickEngine = {
     input: product => inputOf('/', product),

@@ -139,7 +139,13 @@ export function reviewImages({ input }: ProductionRequest, assets: DeliveredAsse
     const observed = [{ observed_role_id: role, observed_image_type: image_type }];
     const asset_sha256 = assets[index]?.sha256;
     return {
-      ...{ slot_id, role, role_label, image_type, persuasion_stage, main_decision_task, visual_dna_id },
+      slot_id,
+      role,
+      role_label,
+      image_type,
+      persuasion_stage,
+      main_decision_task,
+      visual_dna_id,
       design_digest: writtenDigest(recipe?.design),
       quality_review: { passed: true, anchor_verified: true, asset_sha256, observed },
     };

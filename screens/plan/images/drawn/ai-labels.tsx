@@ -61,7 +61,8 @@ export function AiLabels({ product, job, plan, follow }: Props) {
     take: () => Promise<void>,
     closed: string,
   ): ActionButtonProps & { run(): Promise<void> } => ({
-    ...{ size: 'small', icon: null },
+    size: 'small',
+    icon: null,
     ...(closed ? { disabled: true, disabledReason: closed } : duringStep(step)),
     run: () => takeStep(product, 'labelling', take).then(follow),
   });

@@ -27,7 +27,7 @@ test('each reason why images were not drawn leads to where the seller settles it
     const editor = { job: { id: 'p' }, open: go, navigate: go } as unknown as Editor;
     await act(async () =>
       root.render(
-        <DrawingProblems {...{ editor, plan }} change={go} changePhotos={() => void go('photos')} />,
+        <DrawingProblems editor={editor} plan={plan} change={go} changePhotos={() => void go('photos')} />,
       ),
     );
     const shown = document.querySelector<HTMLButtonElement>('.ant-alert button');

@@ -64,7 +64,8 @@ function problemsOf({ slots }: ConnectorPlanView): Problem[] {
     slot.failure_reasons.map(({ reason, code }) => ({ reason: sellerText(reason), code, slot })),
   );
   return [...Map.groupBy(all, ({ reason }) => reason).values()].map(same => ({
-    ...{ reason: same[0]?.reason ?? '', code: same[0]?.code ?? '' },
+    reason: same[0]?.reason ?? '',
+    code: same[0]?.code ?? '',
     slots: same.map(({ slot }) => slot),
   }));
 }

@@ -8,7 +8,10 @@ type Slot = Partial<ConnectorSlotView>;
 function planOf(slots: Slot[], plan: Partial<ConnectorPlanView> = {}): ConnectorPlanView {
   const usual = { kind: 'main', production: { method: 'provider_full_generation' }, quality_retries: 0 };
   return {
-    ...{ state: 'paused', generation_ready: true, readiness_blockers: [], failure_reasons: [] },
+    state: 'paused',
+    generation_ready: true,
+    readiness_blockers: [],
+    failure_reasons: [],
     slots: slots.map((slot, index) => ({ ...usual, id: `i${index}`, plan_image_id: `i${index}`, ...slot })),
     ...plan,
   } as ConnectorPlanView;

@@ -97,7 +97,9 @@ export function deriveImagePlanView(plan: ConnectorPlanView): ImagePlanView {
     groups: GROUPS.map(([name], index) => {
       const own = slots.filter(slot => GROUPS.findIndex(([, has]) => has(slot)) === index);
       return {
-        ...{ name, total: own.length, counts: countBuckets(own.map(bucketOf)) },
+        name,
+        total: own.length,
+        counts: countBuckets(own.map(bucketOf)),
         passthrough: own.filter(({ production }) => production.method === 'source_passthrough').length,
         retries: own.reduce((sum, { quality_retries }) => sum + quality_retries, 0),
       };
@@ -135,7 +137,10 @@ function pendingItems({ state, readiness_blockers, failure_reasons }: ConnectorP
     const action = ACTIONS[code] ?? USUAL_ACTION;
     if (!found.has(key))
       found.set(key, {
-        ...{ code, slot_id, action, ...(sku_id && { sku_id }) },
+        code,
+        slot_id,
+        action,
+        ...(sku_id && { sku_id }),
         reason: sellerText(reason),
       });
   }

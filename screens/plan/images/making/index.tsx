@@ -114,10 +114,14 @@ export function SuiteInProduction({ editor, plan, view, production, made: takenO
     >
       <Notices editor={editor} />
       {plan.state === 'needs_review' && !plan.v2 && !isOutdated
-        ? isOrderCurrent(state) && <DrawingProblems {...{ editor, plan, change, changePhotos }} />
+        ? isOrderCurrent(state) && (
+            <DrawingProblems editor={editor} plan={plan} change={change} changePhotos={changePhotos} />
+          )
         : !(plan.state === 'paused' && hasFailed) && (
             <StoppedNotice
-              {...{ plan, view, navigate }}
+              plan={plan}
+              view={view}
+              navigate={navigate}
               isOutdated={isOutdated}
               open={made.choose}
               reviewSet={() => settleCall(product, plan, 'review_again').then(follow)}
@@ -129,17 +133,25 @@ export function SuiteInProduction({ editor, plan, view, production, made: takenO
           <PlannedSuite key={timesAsked} {...props} {...on('planned')} job={job} made={takenOver} />
         </section>
       )}
-      {areDetailsOpen && <ProductionDetails {...{ plan, view, plans, frames }} />}
+      {areDetailsOpen && <ProductionDetails plan={plan} view={view} plans={plans} frames={frames} />}
       <Wall {...made} frames={frames} countOf={own => `${countMade(own)}/${own.length}`} />
       <ImageDrawer
         {...made}
         frames={frames}
         tag={<StatusTag kind={kind}>{text}</StatusTag>}
-        footer={slot && needsExtraTry(plan, slot) && <OneMoreTry {...{ product, plan, slot, follow }} />}
+        footer={
+          slot &&
+          needsExtraTry(plan, slot) && (
+            <OneMoreTry product={product} plan={plan} slot={slot} follow={follow} />
+          )
+        }
       >
         {slot && (
           <MadeImage
-            {...{ product, plan, slot, follow }}
+            product={product}
+            plan={plan}
+            slot={slot}
+            follow={follow}
             picture={pictures.get(slot.id)}
             change={canChange(slot) ? () => change(slot.plan_image_id) : undefined}
           />

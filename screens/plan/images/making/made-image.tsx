@@ -88,7 +88,7 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
       {isPart(plan, slot) && !asset && !unsettled && text !== '失败' && (
         <p className="hint">做图时由AI画，没有商品和文字。通过检查后，用来绘制图片。</p>
       )}
-      <OpenCall {...{ product, plan, slot, follow }} />
+      <OpenCall product={product} plan={plan} slot={slot} follow={follow} />
       {change && isPart(plan, slot) && unsettled && (faults.length > 0 || isLost(slot)) && (
         <section>
           <h3>不用AI画</h3>
@@ -99,12 +99,12 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
         </section>
       )}
       {isDrawnHere(slot.production) ? (
-        <DrawnImage {...{ plan, slot, change }} />
+        <DrawnImage plan={plan} slot={slot} change={change} />
       ) : (
         (canBeSentBack(plan, slot) || needsExtraTry(plan, slot)) && (
           <>
             {isPart(plan, slot) && <p className="hint">重做后，用到它的图片会重新绘制，绘制不收费。</p>}
-            <Reason key={slot.id} {...{ product, plan, slot }} />
+            <Reason key={slot.id} product={product} plan={plan} slot={slot} />
           </>
         )
       )}

@@ -93,7 +93,11 @@ function pictureFrame(
   const picture = shown.pictures.get(id) ?? large;
   const isPhoto = !picture && !isBusy && texts.words.length === 0 && !isPart(plan, slot);
   return {
-    ...{ id, kind, isBusy, isPhoto, isMade: asset !== null && review?.passed !== false },
+    id,
+    kind,
+    isBusy,
+    isPhoto,
+    isMade: asset !== null && review?.passed !== false,
     ...texts,
     picture: isPhoto ? shown.photo : picture,
     ...(!isQuiet && { tag }),

@@ -94,7 +94,8 @@ function noticeOf(changes: object, openImage: (id: string) => void = () => {}) {
   const plan = { ...usual, generation_ready: true, ...changes } as unknown as ConnectorPlanView;
   return (
     <StoppedNotice
-      {...{ plan, view: deriveImagePlanView(plan) }}
+      plan={plan}
+      view={deriveImagePlanView(plan)}
       isOutdated={false}
       navigate={async () => true}
       open={openImage}

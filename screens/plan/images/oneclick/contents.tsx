@@ -43,7 +43,9 @@ export function Contents({ areSettingsOpen, ...shared }: SetProps & { areSetting
         />
       )}
       {standing === 'texts' && <Texts {...shared} />}
-      {(standing === 'images' || standing === 'accepted') && <Places {...shared} {...{ isClosed, change }} />}
+      {(standing === 'images' || standing === 'accepted') && (
+        <Places {...shared} isClosed={isClosed} change={change} />
+      )}
       {!isClosed && <Foot {...shared} />}
       <ChangedImage {...shared} chosen={changed} close={() => change(undefined)} />
     </>

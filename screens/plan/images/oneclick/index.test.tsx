@@ -17,40 +17,44 @@ import { openStep } from './standing.ts';
 Element.prototype.scrollIntoView = () => {};
 
 const slot = (more: Partial<OneclickSlot> = {}): OneclickSlot => ({
-  ...{ id: crypto.randomUUID(), order: 1, title: '锁鲜', subtitle: '', labels: [], state: 'planned' },
-  ...{ selected: true, ...more },
+  id: crypto.randomUUID(),
+  order: 1,
+  title: '锁鲜',
+  subtitle: '',
+  labels: [],
+  state: 'planned',
+  selected: true,
+  ...more,
 });
 const made = (more: Partial<OneclickSlot> = {}) =>
   slot({ state: 'completed', image_path: '/a.png', preview: 'data:image/png;base64,', ...more });
 
 const BEFORE: OneclickSet = {
-  ...{
-    status: 'not_started',
-    stage_text: '',
-    slots: [],
-    missing: [],
-    estimate_cny: 3.5,
-    estimate_minutes: 8,
-  },
-  ...{ redo_cny: 0.35, edit_cny: 0.12, spent_cny: 0, reserved_cny: 0, unclear_cny: 0 },
-  ...{
-    budget_cny: 8,
-    total_cny: 4.2,
-    set_cap_cny: 8,
-    total_cap_cny: 10,
-    channel: { id: 'own', name: '火山方舟' },
-  },
+  status: 'not_started',
+  stage_text: '',
+  slots: [],
+  missing: [],
+  estimate_cny: 3.5,
+  estimate_minutes: 8,
+  redo_cny: 0.35,
+  edit_cny: 0.12,
+  spent_cny: 0,
+  reserved_cny: 0,
+  unclear_cny: 0,
+  budget_cny: 8,
+  total_cny: 4.2,
+  set_cap_cny: 8,
+  total_cap_cny: 10,
+  channel: { id: 'own', name: '火山方舟' },
 };
 const USAGE = { label: '商品用途（在商品事实里写“用途”）', target: 'plan-basic' } as const;
 const SET: OneclickSet = {
-  ...{
-    ...BEFORE,
-    set_id: 'one',
-    status: '等你确认',
-    copy_confirmed: true,
-    can_retry: true,
-    can_accept: true,
-  },
+  ...BEFORE,
+  set_id: 'one',
+  status: '等你确认',
+  copy_confirmed: true,
+  can_retry: true,
+  can_accept: true,
   slots: [made(), made({ selected: false }), slot({ selected: false })],
 };
 const limit = `已到费用上限，停在第3张图片。所有套图累计上限10元，${RAISE_LIMIT}`;
@@ -186,7 +190,8 @@ test('the seller reads which main images stay behind the new ones', async () => 
   const assets = ['photo', 'earlier', 'planned'].map(sha256 => ({ category: 'main', sha256 }));
   const [photo, earlier] = assets;
   const preparation = {
-    ...{ revision: 1, listed_photos: [photo] },
+    revision: 1,
+    listed_photos: [photo],
     oneclick_main_receipts: { s: { assets: [earlier] } },
   };
   const root = createRoot(document.getElementById('root') as HTMLElement);

@@ -33,7 +33,7 @@ export function OneClickImages({ editor }: { editor: Editor }) {
       note={shared && <SetLine {...shared} />}
       actions={
         <div ref={steps} className="controls-end">
-          {shared && <LineSteps {...shared} {...{ areSettingsOpen, openSettings }} />}
+          {shared && <LineSteps {...shared} areSettingsOpen={areSettingsOpen} openSettings={openSettings} />}
         </div>
       }
     >

@@ -28,7 +28,13 @@ async function invoke(type: string, payload: Payload): Promise<unknown> {
 Object.assign(window, { listingApp: { invoke } });
 
 const slot = (id: string, more: Partial<OneclickSlot> = {}): OneclickSlot => ({
-  ...{ id, order: 1, title: `标题${id}`, subtitle: '', labels: [], state: 'planned', selected: true },
+  id,
+  order: 1,
+  title: `标题${id}`,
+  subtitle: '',
+  labels: [],
+  state: 'planned',
+  selected: true,
   ...more,
 });
 const made = (id: string) => slot(id, { state: 'completed', image_path: `/${id}.png` });

@@ -40,7 +40,7 @@ export function Places({ isClosed, ...props }: Props) {
             <p title={slot.title}>
               <small>{slot.order}</small> {slot.title}
             </p>
-            <Fault {...{ slot, set }} hasButton={areOpen && canRedo(set)} />
+            <Fault slot={slot} set={set} hasButton={areOpen && canRedo(set)} />
           </li>
         ))}
       </ol>

@@ -18,15 +18,23 @@ const IMAGES = [
 const NONE = { asset_ids: [], primary_asset_id: null };
 const SKU = { id: 's1', value1: '红色', value2: '' };
 const VIEW = {
-  ...{ id: 'p', revision: 1, state: 'editing', form: { skus: [SKU] }, assets: [] },
+  id: 'p',
+  revision: 1,
+  state: 'editing',
+  form: { skus: [SKU] },
+  assets: [],
   preparation: {
     revision: 1,
     operation_plan: {
       revision: 1,
       image_draft: {
-        ...{ images: IMAGES, deleted_images: [], sku_display: { rows: [SKU] }, content_sources: {} },
+        images: IMAGES,
+        deleted_images: [],
+        sku_display: { rows: [SKU] },
+        content_sources: {},
         material_selection: { primary_asset_id: 'a', sku_bindings: { s1: 'a' }, asset_roles: {} },
-        ...{ style_primary_edits: {}, reference_mode: 'none' },
+        style_primary_edits: {},
+        reference_mode: 'none',
         style_references: { hero: NONE, detail: NONE, sku: NONE },
       },
     },
@@ -40,7 +48,11 @@ const product = openProduct('p');
 function Page() {
   const { job } = useProduct(product);
   const [chosen, choose] = useState<string>();
-  return job && <PlannedSuite {...{ product, job, chosen, choose }} navigate={async () => true} />;
+  return (
+    job && (
+      <PlannedSuite product={product} job={job} chosen={chosen} choose={choose} navigate={async () => true} />
+    )
+  );
 }
 
 const find = (selector: string) => document.querySelector<HTMLElement>(selector);

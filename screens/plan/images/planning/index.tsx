@@ -95,7 +95,12 @@ export function PlannedSuite({ product, job, navigate, made, chosen, choose }: P
       <PointsLine
         points={openPoints(state)}
         adopted={isAdopted && <AdoptedSteps product={product} />}
-        {...{ folds, open, setOpen, goTo, choose, frames }}
+        folds={folds}
+        open={open}
+        setOpen={setOpen}
+        goTo={goTo}
+        choose={choose}
+        frames={frames}
       />
       {main.length > 0 && (
         <div className="image-wall">
@@ -138,7 +143,12 @@ export function PlannedSuite({ product, job, navigate, made, chosen, choose }: P
             {lack ?? (made?.has(chosen ?? '') ? '已做好' : isAdopted ? '已采用' : '未制作')}
           </StatusTag>
         }
-        footer={image && editable && <PlannedImageSteps {...{ product, job, draft, image, choose }} />}
+        footer={
+          image &&
+          editable && (
+            <PlannedImageSteps product={product} job={job} draft={draft} image={image} choose={choose} />
+          )
+        }
       >
         {image && <PlannedImage key={image.id} {...shared} image={image} goTo={goTo} />}
       </ImageDrawer>

@@ -45,7 +45,7 @@ export function SuitePhotos({ product, job, photos, editable }: SuiteProps) {
         <h3>
           照片 <small>点照片下的用途可以更改</small>
         </h3>
-        <PhotoTiles {...{ product, job, photos, editable }}>
+        <PhotoTiles product={product} job={job} photos={photos} editable={editable}>
           <li className="photo-tile">
             <RunButton
               type="dashed"
@@ -70,7 +70,7 @@ export function SuitePhotos({ product, job, photos, editable }: SuiteProps) {
             {byUse ? '收起' : '展开'}
           </ActionButton>
         </div>
-        {byUse && <PhotosByUse {...{ product, photos, editable }} />}
+        {byUse && <PhotosByUse product={product} photos={photos} editable={editable} />}
       </div>
       {skus.length > 0 && (
         <div>

@@ -10,8 +10,13 @@ type Answer = (payload: never) => unknown;
 
 const SKU = { row: 4, specification: '640', unit: 'ML', quantity: 2, code: 'B-1' } as TemplateSku;
 const TEMPLATE = {
-  ...{ token: 't1', valid: true, name: '模板里的名称', skus: [SKU] },
-  ...{ materials: [], issues: [], warnings: [] },
+  token: 't1',
+  valid: true,
+  name: '模板里的名称',
+  skus: [SKU],
+  materials: [],
+  issues: [],
+  warnings: [],
 };
 const REFERENCE = {
   token: 'r1',
@@ -34,7 +39,11 @@ for (const kind of ['success', 'warning'] as const)
 
 let products = 0;
 const viewOf = (id: string, plan: boolean) => ({
-  ...{ id, builder_id: `draft-${id}`, state: 'editing', revision: 1, form: { skus: [] } },
+  id,
+  builder_id: `draft-${id}`,
+  state: 'editing',
+  revision: 1,
+  form: { skus: [] },
   preparation: { revision: 1, name: '保鲜盒', operation_plan: plan ? { proposed: {} } : { image_draft: {} } },
 });
 const usual: Record<string, Answer> = {

@@ -6,9 +6,17 @@ import { type IntakePhoto, skusOf } from './photo-role-and-skus.ts';
 import { withSkusByName } from './skus-by-name.ts';
 
 const photo = (name: string, known: Partial<IntakePhoto> = {}): IntakePhoto => ({
-  ...{ ref_key: name, name, otherNames: [], size: 1, handed: null, role: 'product_front' },
-  ...{ sku_ids: [], manual_override: false, sku_manual_override: false },
-  ...{ template: { hasRole: false, sku_ids: [] }, named_skus: [] },
+  ref_key: name,
+  name,
+  otherNames: [],
+  size: 1,
+  handed: null,
+  role: 'product_front',
+  sku_ids: [],
+  manual_override: false,
+  sku_manual_override: false,
+  template: { hasRole: false, sku_ids: [] },
+  named_skus: [],
   ...known,
 });
 

@@ -61,7 +61,7 @@ export function ReadinessCard({ editor }: { editor: Editor }) {
       {(open.length > 0 || problem) && (
         <ul className="plan-check">
           {open.map(({ section, name, items }) => (
-            <BlockingRow key={section} {...{ name, items, editor }} />
+            <BlockingRow key={section} name={name} items={items} editor={editor} />
           ))}
           {/* Otherwise the store is asked with the adoption, and tells all of it. */}
           {problem && (

@@ -17,11 +17,17 @@ import {
 } from './marketing-form.ts';
 
 const fact = (id: string, field: string, value: string, more: Partial<ImageFact> = {}): ImageFact => ({
-  ...{ id, field, value, status: 'confirmed' },
+  id,
+  field,
+  value,
+  status: 'confirmed',
   ...more,
 });
 const photo = (id: string, role = 'product_front'): Attachment => ({
-  ...{ id, role, name: `${id}.png`, sha256: `sha-${id}` },
+  id,
+  role,
+  name: `${id}.png`,
+  sha256: `sha-${id}`,
   dimensions: { width: 800, height: 800 },
 });
 
@@ -43,7 +49,10 @@ const [STEEL = '', THICK = '', GRIP = '', LIMIT = ''] = factPartOptions(MATERIAL
 
 const card = (fact: string, asset: string, generation = false): T1FormCard => ({ fact, asset, generation });
 const FORM: T1Form = {
-  ...{ primary: 'a', title: STEEL, subtitle: THICK, footer: LIMIT },
+  primary: 'a',
+  title: STEEL,
+  subtitle: THICK,
+  footer: LIMIT,
   cards: [card(STEEL, 'b'), card(THICK, 'c', true), card(GRIP, 'd')],
 };
 
@@ -67,8 +76,13 @@ test('only texts that hold for every SKU can be chosen, in pieces that can stand
 test('a form becomes a recipe, and the recipe the same form again', () => {
   const recipe = recipeOf(FORM, MATERIALS) as T1Recipe;
   assert.deepEqual(recipe.cards[1], {
-    ...{ card_id: 'card-2', selling_point_id: 'fact:f1', asset_id: 'c', asset_sha: 'sha-c' },
-    ...{ label: '加厚', fact_source: { fact_id: 'f1', text: '304不锈钢，加厚，防滑' }, status: 'ready' },
+    card_id: 'card-2',
+    selling_point_id: 'fact:f1',
+    asset_id: 'c',
+    asset_sha: 'sha-c',
+    label: '加厚',
+    fact_source: { fact_id: 'f1', text: '304不锈钢，加厚，防滑' },
+    status: 'ready',
     generation: { method: 'ai_scene', version: 1 },
   });
   const images = [{ kind: 'main', image_type: 'marketing_hero', recipe }] as unknown as ImageSlot[];

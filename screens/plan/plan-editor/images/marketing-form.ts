@@ -44,7 +44,10 @@ const NOT_SHOWN: Attachment['role'][] = ['qualification', 'style_reference', 'un
 const CARDS = 3;
 const EMPTY_CARD: T1FormCard = { fact: '', asset: '', generation: false };
 export const EMPTY_FORM: T1Form = {
-  ...{ primary: '', title: '', subtitle: '', footer: '' },
+  primary: '',
+  title: '',
+  subtitle: '',
+  footer: '',
   cards: Array.from({ length: CARDS }, () => EMPTY_CARD),
 };
 
@@ -59,7 +62,9 @@ export function materialsOf(
   return {
     facts: generalFacts({ facts, skus }),
     photos: photos.map(({ id, asset_id, name, sha256, role }) => ({
-      ...{ id: asset_id || id, name: name || id, sha256 },
+      id: asset_id || id,
+      name: name || id,
+      sha256,
       isPrimary: role === 'product_primary',
     })),
   };

@@ -49,7 +49,14 @@ function SkuPlanCard({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
         {isCurrent ? '已读取' : '未完整读取'}
         {!isAdopted && '。买家看到的规格文字在“商品文案”里改。'}
       </p>
-      <SpecNames {...{ editor, specs, skus, offered, platform, isCurrent }} />
+      <SpecNames
+        editor={editor}
+        specs={specs}
+        skus={skus}
+        offered={offered}
+        platform={platform}
+        isCurrent={isCurrent}
+      />
       <SkuRows
         product={product}
         skus={skus}
@@ -66,7 +73,9 @@ function SkuPlanCard({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
           isEdited={edited > 0 || specs.some(({ name, savedName }) => name !== savedName)}
           save={() => updateSkuPlan(product, field => editor.open('sku', field))}
         >
-          {hasTarget && <UpdateText {...{ problem, edited, isOutdated, isCurrent }} />}
+          {hasTarget && (
+            <UpdateText problem={problem} edited={edited} isOutdated={isOutdated} isCurrent={isCurrent} />
+          )}
         </SaveRow>
       )}
     </Card>

@@ -9,14 +9,19 @@ import { SkuPart } from './index.tsx';
 
 const CATEGORY = { category1: '家居', category2: '收纳', category3: '箱' };
 const form = {
-  ...{ ...CATEGORY, store_id: 's1', spec1: '款式' },
+  ...CATEGORY,
+  store_id: 's1',
+  spec1: '款式',
   skus: [
     { id: 'a', value1: '白色', price: 9 },
     { id: 'b', value1: '蓝色', price: 9 },
   ],
 };
 const stored = {
-  ...{ id: 'p', state: 'editing', revision: 1, form },
+  id: 'p',
+  state: 'editing',
+  revision: 1,
+  form,
   preparation: { revision: 1, operation_plan: { revision: 1, state: '待审核方案', proposed: {} } },
 };
 

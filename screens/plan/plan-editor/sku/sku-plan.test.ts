@@ -6,17 +6,33 @@ import type { SkuCombination } from '../../../../contract/skus/plan.ts';
 import { areSkusOutdated, currentSkus, nameProblem, specsOf, specTypes } from './sku-plan.ts';
 
 const sku = (id: string, value1: string, price = 9.9): DraftSku => ({
-  ...{ id, value1, value2: '', price, code: id, image: '' },
+  id,
+  value1,
+  value2: '',
+  price,
+  code: id,
+  image: '',
   stock: 5,
 });
 const planned = (sku_id: string, value: string, sale_content = value): SkuCombination => ({
-  ...{ sku_id, sku_code: sku_id, price: 9.9, spec_values: [value], sale_content, image_plan_ids: [] },
-  ...{ inventory_policy: { source: 'sku_stock', stock: 5 }, position: 0 },
+  sku_id,
+  sku_code: sku_id,
+  price: 9.9,
+  spec_values: [value],
+  sale_content,
+  image_plan_ids: [],
+  inventory_policy: { source: 'sku_stock', stock: 5 },
+  position: 0,
 });
 const dimension = {
-  ...{ dimension: 'spec1', spec_type: '颜色分类', spec_name: '款式', spec_values: [] },
+  dimension: 'spec1',
+  spec_type: '颜色分类',
+  spec_name: '款式',
+  spec_values: [],
   decision: {
-    ...{ original_name: '颜色分类', ai_suggested_name: '款式', final_name: '款式' },
+    original_name: '颜色分类',
+    ai_suggested_name: '款式',
+    final_name: '款式',
     source: 'ai',
   },
 };

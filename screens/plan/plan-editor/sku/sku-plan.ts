@@ -70,7 +70,9 @@ export function currentSkus(
     const values = valuesOf({ ...sku, ...texts.get(id) }, sku_plan);
     const savedText = known && isOwnText(known) ? known.sale_content : saleText(values);
     return {
-      ...{ id, values, savedText },
+      id,
+      values,
+      savedText,
       text: sale_contents[id] ?? savedText,
       code: trimmed(code) || known?.sku_code || '',
       price: numberIn(price),

@@ -52,7 +52,10 @@ const answers: Record<string, (payload: never) => unknown> = {
 };
 
 const productWith = (style_profiles: unknown) => ({
-  ...{ id: 'p', state: 'editing', revision: 1, form: { store_ids: ['s2', 's1', 's2', ''] } },
+  id: 'p',
+  state: 'editing',
+  revision: 1,
+  form: { store_ids: ['s2', 's1', 's2', ''] },
   preparation: {
     revision: 1,
     operation_plan: { revision: 1, state: '待审核方案', proposed: { style_profiles } },

@@ -18,7 +18,7 @@ export function BasicSection({ product, navigate }: SectionProps) {
   const state = useProduct(product);
   const { job } = state;
   if (!job) return null;
-  return <Basics {...{ product, navigate, state, job }} />;
+  return <Basics product={product} navigate={navigate} state={state} job={job} />;
 }
 
 function Basics({ product, navigate, state, job }: SectionProps & { state: ProductState; job: PlannedJob }) {

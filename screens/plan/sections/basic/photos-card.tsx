@@ -60,7 +60,12 @@ export function PhotosCard({ product, state: { editable, outcomes }, job, photos
           {LOST}，请用“添加照片”重新添加；仍有这个提示时，请把它的用途改为“{ROLES.unused.long}”
         </p>
       )}
-      {fold.isOpen && (read ? <PhotoTiles {...{ product, job, photos, editable }} /> : <Places job={job} />)}
+      {fold.isOpen &&
+        (read ? (
+          <PhotoTiles product={product} job={job} photos={photos} editable={editable} />
+        ) : (
+          <Places job={job} />
+        ))}
       <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
     </Card>
   );

@@ -13,7 +13,11 @@ import { CheckSection } from './index.tsx';
 
 const STORE = { record_id: 'r1', name: '暖屿', fields: { 店铺编号: 'ST01', 是否启用: '是' } };
 const CHANNEL = {
-  ...{ id: 'own', name: '我的渠道', protocol: 'ark_seedream_5_flash', model: 'm', has_key: true },
+  id: 'own',
+  name: '我的渠道',
+  protocol: 'ark_seedream_5_flash',
+  model: 'm',
+  has_key: true,
 };
 const SKU = { id: 's1', code: 'A', value1: '白色', value2: '', price: 9.9, stock: 5, image: '' };
 
@@ -49,9 +53,15 @@ async function open(id: string, channels: object[], form: DraftForm = {}): Promi
   let proposed: object = { title: '收纳箱', images: [{ id: 'i', kind: 'main', copy: '加厚', scene: '' }] };
   let stored = { title: '收纳箱', skus: [SKU], publish_date: '', store_ids: [] as string[], ...form };
   const view = () => ({
-    ...{ id, external_request_id: 'product-entry-1', state: 'editing', revision: 1, form: stored },
+    id,
+    external_request_id: 'product-entry-1',
+    state: 'editing',
+    revision: 1,
+    form: stored,
     preparation: {
-      ...{ revision: 1, name: '收纳箱', product_plan_completion: { ...complete, blocking_items: [] } },
+      revision: 1,
+      name: '收纳箱',
+      product_plan_completion: { ...complete, blocking_items: [] },
       attachments: [{ ...photo, role: 'product_primary', sku_ids: ['s1'] }],
       operation_plan: { revision: 1, state: '待审核方案', proposed },
     },

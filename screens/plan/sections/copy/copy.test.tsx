@@ -36,7 +36,12 @@ const adopted = (skill: CopySkill, value: unknown, source = 'system_default') =>
   created_at: '2026-12-01',
 });
 const proposed = (skill: CopySkill, ...options: unknown[]) => ({
-  ...{ id: `new ${skill}`, skill, value: options[0], options, source: 'ai', status: 'candidate' as const },
+  id: `new ${skill}`,
+  skill,
+  value: options[0],
+  options,
+  source: 'ai',
+  status: 'candidate' as const,
   created_at: '2026-12-02',
 });
 

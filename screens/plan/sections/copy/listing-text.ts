@@ -85,7 +85,11 @@ export function listingText<Skill extends CopySkill>(skill: Skill, job: PlannedJ
   const recommended = copy_skills?.[skill]?.recommended?.value;
   const { reasons: faults = [] } = (skill === 'title' && copy_skills?.title?.adopted?.title_rule) || {};
   return {
-    ...{ skill, value, decided, hits, proposals },
+    skill,
+    value,
+    decided,
+    hits,
+    proposals,
     state: adopted ? (!reason && isLawful ? '已就绪' : '待处理') : stateBefore(proposals, value),
     isWritten: adopted?.source === 'manual',
     isOwn: isSellersOwn(adopted),
@@ -125,7 +129,8 @@ function proposalsOf<Skill extends CopySkill>(
   const counts = options.map((_, index) => reruns[index] ?? 0);
   const texts = options.map(value => shownText(value, present));
   const all = options.map((value, index) => ({
-    ...{ index, value: value as CopyValues[Skill] },
+    index,
+    value: value as CopyValues[Skill],
     text: texts[index] ?? '',
   }));
   return {

@@ -58,7 +58,7 @@ export function SkuTextsCard({ product, state, job }: Props) {
     >
       <Reason {...parts} />
       <SkuNotes job={job} />
-      <Skus {...{ product, job, editable, showsAll }} tools={tools.shown} />
+      <Skus product={product} job={job} editable={editable} showsAll={showsAll} tools={tools.shown} />
       {list.open && (
         <ProposalList
           name={TEXT_NAMES.sku_copy}

@@ -53,7 +53,15 @@ export function TextEditor({ skill, value, isTyped, facts, editable, focused, ch
   return (
     // With the focus on its empty places, the seller is still in the editor.
     <fieldset className="copy-editor" aria-label={`编辑${TEXT_NAMES[skill]}`} tabIndex={-1} onBlur={leave}>
-      {points && <SellingPointsEditor {...{ points, facts, editable, focused, change }} />}
+      {points && (
+        <SellingPointsEditor
+          points={points}
+          facts={facts}
+          editable={editable}
+          focused={focused}
+          change={change}
+        />
+      )}
       {skill === 'title' && (
         <>
           <Input

@@ -77,7 +77,7 @@ export function WrittenText({ product, state, text, facts, list, choice }: Props
       </div>
       <RowActions>
         {/* At the left, it leaves the others in their places: a second click would begin a model's work otherwise. */}
-        {!isOpen && <MoreSteps {...{ product, text, editable, list }} />}
+        {!isOpen && <MoreSteps product={product} text={text} editable={editable} list={list} />}
         <RowButton
           aria-label={`编辑 ${name}`}
           disabled={!editable || isOpen}

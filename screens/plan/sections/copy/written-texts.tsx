@@ -44,7 +44,9 @@ export function WrittenTexts({ product, state, job }: Props) {
         {texts.map(text => (
           <WrittenText
             key={text.skill}
-            {...{ product, state, text }}
+            product={product}
+            state={state}
+            text={text}
             facts={job.preparation.facts ?? []}
             list={listOf(text)}
             choice={open.length > 1 && open.includes(text) ? choiceFor(text) : undefined}
@@ -52,7 +54,8 @@ export function WrittenTexts({ product, state, job }: Props) {
         ))}
       </ul>
       <SettleAll
-        {...{ product, state }}
+        product={product}
+        state={state}
         old={Object.fromEntries(
           untouched.filter(({ canStay }) => canStay).map(({ skill, value }) => [skill, value]),
         )}

@@ -31,7 +31,9 @@ export function imageReadiness(
 
   const { images = [] } = plan;
   const context = {
-    ...{ facts: preparation.facts ?? [], skus: form.skus ?? [], sources },
+    facts: preparation.facts ?? [],
+    skus: form.skus ?? [],
+    sources,
     has_main_images: hasOneclickImages(preparation),
   };
   const items = blockingItems('images', imagePoints(plan, image_types, context));

@@ -203,7 +203,9 @@ function checkDetail(image: ImageSlot, { image_system_version }: ProductPlan, co
   const { canvas_version, detail_type } = image.recipe ?? {};
   const version = canvas_version === 2 ? 2 : 1;
   const detail_plan = {
-    ...{ version, items: [image], decisions: [] },
+    version,
+    items: [image],
+    decisions: [],
     ...(detail_type === 'D4' && { requested_types: [detail_type] }),
   };
   validateTypedDetailPlan(detail_plan, { ...context, image_system_version });

@@ -20,7 +20,12 @@ export function buildTypedDetailPlan(
   { category = [], facts = [], skus = [], sources = [], selling_points = [] }: TypedDetailContext,
 ): DetailPlan {
   return buildDetailPlan({
-    ...{ category, requested_types, facts, skus, sources, selling_points },
+    category,
+    requested_types,
+    facts,
+    skus,
+    sources,
+    selling_points,
     canvas_version: 2,
   });
 }
@@ -51,7 +56,13 @@ export function detailImageProjection(item: ImageSlot, index: number): ImageSlot
     id,
     kind: 'detail',
     order: index + 1,
-    ...{ width, height, sku_ids, copy, scene, reference_ids, fact_ids },
+    width,
+    height,
+    sku_ids,
+    copy,
+    scene,
+    reference_ids,
+    fact_ids,
     image_type: 'typed_detail',
     detail_type,
     recipe: recipe ?? { detail_type, version: 1 },

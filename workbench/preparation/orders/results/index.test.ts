@@ -340,8 +340,14 @@ test('the certificates that the seller has added to the draft stay when images a
   writeFileSync(join(order.output_directory, 'trademark.png'), certificate('商标证.png'));
   const delivered = {
     ...images[0],
-    ...{ kind: 'qualification', order: 1, path: 'trademark.png', sha256: trademark?.sha256 },
-    ...{ width: 1, height: 1, original_document: '原件', source_evidence: '品牌方' },
+    kind: 'qualification',
+    order: 1,
+    path: 'trademark.png',
+    sha256: trademark?.sha256,
+    width: 1,
+    height: 1,
+    original_document: '原件',
+    source_evidence: '品牌方',
   };
   const answer = hand(order, { assets: [...images, delivered] });
   await assert.rejects(answer, /资料版本冲突，请重新打开当前任务/);

@@ -25,12 +25,10 @@ test('images for stores with a style are only accepted with a true report about 
   const style_profiles = [{ visual: DEFAULT_VISUAL } as StoreStyleProfile];
   const method = 'local_standard_hero';
   const report = await inspect({
-    ...{
-      bytes: white as Buffer,
-      method,
-      visual: DEFAULT_VISUAL,
-      profile_digest: writtenDigest(style_profiles),
-    },
+    bytes: white as Buffer,
+    method,
+    visual: DEFAULT_VISUAL,
+    profile_digest: writtenDigest(style_profiles),
     analysis: { subject_rect: { x: 100, y: 100, width: size - 200, height: size - 200 } },
   });
   const deliver = (bytes: Buffer, changes: Partial<DeliveredAsset>, styles: unknown = style_profiles) => {

@@ -34,7 +34,13 @@ export async function requireStyles(
     const bytes = await readUnchanged(insideFolder(folder, path), asset_sha256);
     if (!bytes) throw refuse('图片类型或哈希不匹配');
     await verify(style_review, {
-      ...{ visual: profile.visual, profile_digest, asset_sha256, method, width, height, bytes },
+      visual: profile.visual,
+      profile_digest,
+      asset_sha256,
+      method,
+      width,
+      height,
+      bytes,
     });
     release(bytes);
   }

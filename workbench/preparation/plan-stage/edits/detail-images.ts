@@ -27,7 +27,9 @@ export function editDetailPlan(plan: ProductPlan, wish: unknown, product: Planne
   const { selling_points, image_system_version } = plan;
   const context = {
     category: categoryNames(product.form).filter(isFilled),
-    ...{ ...imageData(product), selling_points, image_system_version },
+    ...imageData(product),
+    selling_points,
+    image_system_version,
   };
   if (wish !== null && !isRecord(wish))
     throw refuse('详情图的选择没有保存，请重新打开这个商品，再试一次', 400);

@@ -23,9 +23,17 @@ async function openPlan(t: TestContext) {
     categories: categoryNames(form),
   });
   const proposed: ProductPlan = {
-    ...{ schema_version: 1, direction: '家用收纳', title: TITLE, images, audiences: [], selling_points: [] },
+    schema_version: 1,
+    direction: '家用收纳',
+    title: TITLE,
+    images,
+    audiences: [],
+    selling_points: [],
     title_decision: {
-      ...{ original_title: TITLE, ai_suggested_title: TITLE, final_title: TITLE, source: 'ai' },
+      original_title: TITLE,
+      ai_suggested_title: TITLE,
+      final_title: TITLE,
+      source: 'ai',
     },
     sku_copy: (form.skus ?? []).map(({ id, value1, value2 }) => ({ id, value1, value2, fact_ids: [] })),
     sku_plan: build({ form, images, item_code: 'SP-1' }, options),

@@ -40,7 +40,10 @@ async function openStarted(t: TestContext) {
   const { token: template_token } = await entry.templatePreview(file);
   const photo = { ...(await testPhoto('正面.png')), role: 'product_primary' as const };
   const start = {
-    ...{ request_id: 'q1', name: '保鲜盒', template_token, materials: '高硼硅玻璃盒身不串味' },
+    request_id: 'q1',
+    name: '保鲜盒',
+    template_token,
+    materials: '高硼硅玻璃盒身不串味',
     ...({ image_system_version: 2, image_plan_start: 'system_default' } as const),
   };
   const { id } = (await entry.start({ ...start, attachments: [photo] })) as ProductView;

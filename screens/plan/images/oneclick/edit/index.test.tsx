@@ -12,8 +12,14 @@ const slot = (versions: number) => {
   return { id: 's1', order: 1, title: '锁鲜', versions: made, ...shown } as OneclickSlot;
 };
 const SET = {
-  ...{ set_id: 's', edit_cny: 0.12, budget_cny: 8, spent_cny: 3, reserved_cny: 0 },
-  ...{ total_cny: 9.8, set_cap_cny: 8, total_cap_cny: 10 },
+  set_id: 's',
+  edit_cny: 0.12,
+  budget_cny: 8,
+  spent_cny: 3,
+  reserved_cny: 0,
+  total_cny: 9.8,
+  set_cap_cny: 8,
+  total_cap_cny: 10,
 } as OneclickSet;
 
 test('what the seller wants changed waits until there is an image with it, and is offered only while it can be paid', async () => {
@@ -25,7 +31,11 @@ test('what the seller wants changed waits until there is an image with it, and i
         <ConfigProvider theme={{ token: { motion: false } }}>
           {slot && (
             <EditDrawer
-              {...{ set, slot, busy: false, choose() {}, close() {} }}
+              set={set}
+              slot={slot}
+              busy={false}
+              choose={() => {}}
+              close={() => {}}
               submit={edit => sent.push(edit)}
             />
           )}

@@ -130,7 +130,7 @@ function OpenImage({
           )}
         </div>
         <OutcomeLine outcome={busy ? undefined : failure} />
-        <Versions {...{ slot, busy, choose }} />
+        <Versions slot={slot} busy={busy} choose={choose} />
       </div>
     </div>
   );

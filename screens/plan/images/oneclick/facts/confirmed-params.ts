@@ -5,7 +5,10 @@ import type { IntakeValues } from './intake-values.ts';
 export function confirmedParams({ images, rows, appearance, relations }: IntakeValues): ConfirmedIntake {
   return {
     images: images.map(({ ref_key, role, sku_ids, sku_manual_override }) => ({
-      ...{ ref_key, role, sku_ids, confirmed: true },
+      ref_key,
+      role,
+      sku_ids,
+      confirmed: true,
       ...(sku_manual_override && { sku_manual_override }),
     })),
     // A SKU has exactly one name.

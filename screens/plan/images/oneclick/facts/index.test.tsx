@@ -15,11 +15,16 @@ const photo = (ref_key: string, role_candidate: string) => {
 };
 const model = (value: string | number) => ({ value, source: 'model', pending: true });
 const VALUES = {
-  ...{ source_specification: model('640ml'), source_quantity: model(1), source_unit: model('个') },
-  ...{ depicted_quantity: model(2), depicted_unit: model('个') },
+  source_specification: model('640ml'),
+  source_quantity: model(1),
+  source_unit: model('个'),
+  depicted_quantity: model(2),
+  depicted_unit: model('个'),
 };
 const RECEIPT = {
-  ...{ request_id: 'q', request_digest: 'd', previews: {} },
+  request_id: 'q',
+  request_digest: 'd',
+  previews: {},
   images: [photo('a', 'product_primary'), photo('b', 'style_reference')],
   sku_candidates: [{ ref_key: 's1', id: 's1', ...VALUES, provenance: { quantity: model(1) } }],
   appearance: { value: '透明盒身' },
@@ -45,7 +50,11 @@ test('what the seller leaves as it is arrives unchanged, and what they are typin
   await act(async () =>
     root.render(
       <OneClickIntakePanel
-        {...{ job, receipt: RECEIPT, busy: false, onRetry() {}, onCancel() {} }}
+        job={job}
+        receipt={RECEIPT}
+        busy={false}
+        onRetry={() => {}}
+        onCancel={() => {}}
         onConfirm={values => sent.push(confirmedParams(values))}
       />,
     ),

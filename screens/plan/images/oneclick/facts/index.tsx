@@ -91,7 +91,7 @@ function Facts({
           <h3>确认资料</h3>
           <span className="hint">图片按这些资料制作，请改正认错的地方。</span>
         </header>
-        {retryRequired && <RetryNotice {...{ receipt, busy }} retry={on.onRetry} />}
+        {retryRequired && <RetryNotice receipt={receipt} busy={busy} retry={on.onRetry} />}
         <RecognizedPhotos
           job={job}
           photos={images}

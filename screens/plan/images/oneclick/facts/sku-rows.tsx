@@ -51,7 +51,8 @@ export function SkuRows({ skus, rows, disabled, enter }: Props) {
       <div>
         <TextCell
           {...input}
-          {...{ column, disabled }}
+          column={column}
+          disabled={disabled}
           id={fieldId(index, field)}
           sku={row.ref_key}
           number={index + 1}

@@ -158,7 +158,8 @@ const SkuRow = memo(
         <td className="sku-price">
           {sku && (
             <TextCell
-              {...{ sku: key, number }}
+              sku={key}
+              number={number}
               column="SKU价格"
               inputMode="decimal"
               value={isPrice(sku.price) ? sku.price.toFixed(2) : String(sku.price ?? '')}

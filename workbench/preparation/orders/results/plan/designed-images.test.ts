@@ -48,7 +48,12 @@ function deliver(order: ProductionInput) {
     const observed = [{ observed_role_id: role, observed_image_type: image_type }];
     return {
       slot_id: id,
-      ...{ role, role_label, image_type, persuasion_stage, main_decision_task, visual_dna_id },
+      role,
+      role_label,
+      image_type,
+      persuasion_stage,
+      main_decision_task,
+      visual_dna_id,
       design_digest: writtenDigest(slot.recipe?.design),
       quality_review: { passed: true, anchor_verified: true, asset_sha256: textDigest(id), observed },
     };

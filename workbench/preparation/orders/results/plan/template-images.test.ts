@@ -67,12 +67,20 @@ function draw(slot: ImageSlot, sources: SourceImage[]): DeliveredAsset {
     },
     standard_hero: { source: 'local_standard_hero' },
     marketing_hero: {
-      ...{ ...texts, source: 'local_marketing_v2', template_id: 'M2', recipe_version: 2 },
-      ...{ local_quality_review: review, local_quality_journal: journal },
+      ...texts,
+      source: 'local_marketing_v2',
+      template_id: 'M2',
+      recipe_version: 2,
+      local_quality_review: review,
+      local_quality_journal: journal,
     },
     typed_detail: {
-      ...{ ...texts, source: 'local_detail_template', image_type, detail_type: recipe?.detail_type },
-      ...{ detail_quality_review: review, detail_quality_journal: journal },
+      ...texts,
+      source: 'local_detail_template',
+      image_type,
+      detail_type: recipe?.detail_type,
+      detail_quality_review: review,
+      detail_quality_journal: journal,
       ...(recipe?.visual && { background_sha256: BACKGROUND, detail_visual_receipts: [backgroundReceipt()] }),
     },
   }[kind === 'sku' ? kind : (image_type as 'typed_detail')];
@@ -85,7 +93,10 @@ function backgroundReceipt(observed_text = '') {
   const review = { passed: true, anchor_verified: true, asset_sha256: BACKGROUND };
   const result = { ...review, checks: { observed_text } };
   return {
-    ...{ id: 'background', asset_sha: BACKGROUND, attempt: { id: 'a1' }, review },
+    id: 'background',
+    asset_sha: BACKGROUND,
+    attempt: { id: 'a1' },
+    review,
     qa_journal: [{ status: 'completed', output_sha256: BACKGROUND, result }],
     fee_ledger: [{ attempt_id: 'a1', generated_asset_sha: BACKGROUND }],
   };
