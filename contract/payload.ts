@@ -1,4 +1,4 @@
-import type { Payload } from './commands/index.ts';
+import type { Payload } from './commands/declare.ts';
 import { NOT_UNDERSTOOD } from './phrases.ts';
 
 /** A payload doesn't have the form that its command needs. */

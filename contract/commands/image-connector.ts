@@ -24,19 +24,6 @@ export const imageConnectorCommands = {
   'sop.image_profiles': page.toHost<Nothing, ImageChannel[]>(),
   'sop.image_profile_save': page.toHost<ImageProfileForm, ImageChannel[]>(),
   'sop.image_connection_test': page.toHost<{ profile_id: string }, ConnectionTest>(),
-  'sop.image_capabilities': page.toHost<Nothing, ProtocolCapability[]>(),
-  'sop.image_license_registry': page.toHost<Nothing, RightsSnapshot[]>(),
-  'sop.image_license_save': page.toHost<Partial<ImageRights> & { base_revision: number }, RightsSnapshot>(),
-  'sop.image_plan_reference_rights_confirm': page.toHost<
-    {
-      plan_id: string;
-      approval_digest: string;
-      source_sha256: string;
-      evidence_ref?: string;
-      basis?: string;
-    },
-    ConnectorPlanView
-  >(),
   /** Plans how the images of an order are made. It costs nothing. The same request again gets the same plan. */
   'sop.image_plan': page.toHost<
     {
@@ -70,18 +57,6 @@ export const imageConnectorCommands = {
     | { diagnostics_only: true },
     ConnectorPlanView | ConnectorPlanView[] | SourcePhotos | DiagnosticsView | DiagnosticsView[]
   >(),
-  /** Whether the images would still fit the product. It changes nothing. */
-  'sop.image_reference_check': page.toHost<
-    { plan_id: string },
-    {
-      plan_id: string;
-      accepted_plan_unchanged: boolean;
-      prospective: true;
-      stored_state: ImagePlanState;
-      check_state: 'ready' | 'needs_review';
-      failure_reasons: Partial<FailureReason>[];
-    }
-  >(),
   /** The image that is under way is still finished. */
   'sop.image_pause': page.toHost<{ plan_id: string }, ConnectorPlanView>(),
   /**
@@ -107,4 +82,31 @@ export const imageConnectorCommands = {
     ConnectorPlanView
   >(),
   'sop.image_auxiliary_label_review': page.toHost<{ plan_id: string }, ConnectorPlanView>(),
+
+  // No page sends the following yet.
+  'sop.image_capabilities': page.toHost<Nothing, ProtocolCapability[]>(),
+  'sop.image_license_registry': page.toHost<Nothing, RightsSnapshot[]>(),
+  'sop.image_license_save': page.toHost<Partial<ImageRights> & { base_revision: number }, RightsSnapshot>(),
+  'sop.image_plan_reference_rights_confirm': page.toHost<
+    {
+      plan_id: string;
+      approval_digest: string;
+      source_sha256: string;
+      evidence_ref?: string;
+      basis?: string;
+    },
+    ConnectorPlanView
+  >(),
+  /** Whether the images would still fit the product. It changes nothing. */
+  'sop.image_reference_check': page.toHost<
+    { plan_id: string },
+    {
+      plan_id: string;
+      accepted_plan_unchanged: boolean;
+      prospective: true;
+      stored_state: ImagePlanState;
+      check_state: 'ready' | 'needs_review';
+      failure_reasons: Partial<FailureReason>[];
+    }
+  >(),
 };

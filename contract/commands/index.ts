@@ -82,7 +82,7 @@ export type AnswersOf<S extends 'host' | 'sidecar', Surroundings> = {
 
 const types = Object.keys(COMMANDS) as CommandType[];
 
-/** The commands that a page may send. */
+/** The commands that a page may send. Those that none sends yet come last in their tables. */
 export const PAGE_COMMANDS: readonly CommandType[] = types.filter(type => COMMANDS[type].sender !== 'host');
 
 export function isCommand(type: string): type is CommandType {

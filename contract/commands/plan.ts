@@ -90,5 +90,7 @@ export const planCommands = {
       bulk: { operation: string; updated: CopySkill[]; skipped: { skill: CopySkill; reason: string }[] };
     }
   >(),
+
+  // No page sends the following yet.
   'sop.preparation_plan_copy_status': page.toHost<ShownProduct, CopyInfo>(),
 };

@@ -24,7 +24,6 @@ export const preparationCommands = {
     { id?: string; content?: string; legacy_import?: boolean },
     ProductView | null
   >(),
-  'sop.product_sources': page.toHost<Payload, SourcePreview | ProductSource>(),
   'sop.product_template_preview': both.toHost<UploadedFile, TemplatePreview>(),
   /** Takes a photo of a new product. The answer to its last part is the photo, earlier ones are null. */
   'sop.product_photo': both.toHost<PhotoPart, HandedPhoto | null>(),
@@ -33,13 +32,7 @@ export const preparationCommands = {
     { ok: true; path: string } | { cancelled: true }
   >(),
   'sop.product_reference_preview': page.toHost<{ url: string }, ReferencePreview>(),
-  'sop.benchmark_preview': page.toHost<ShownProduct & { url: string; rerun?: boolean }, JobView>(),
   'sop.product_classification_recommend': host.toHost(),
-  /** The same `external_request_id` gets the same product again. */
-  'sop.preparation_create': page.toHost<
-    { name: string; source: string; external_request_id: string },
-    ProductView
-  >(),
   'sop.preparation_intake_recognize': page.toHost<IntakeRequest, IntakeReceipt>(),
   /** The seller chooses the files in a dialog. Those that can be used are added. Null when it was cancelled. */
   'sop.preparation_attach': page.toHost<
@@ -57,7 +50,6 @@ export const preparationCommands = {
     ShownProduct & { data?: ProductData; form?: DraftForm; restore_sku_id?: string },
     ProductView
   >(),
-  'sop.preparation_request': page.toHost<ShownProduct & { module: ProductionModule }, ProductionRequest>(),
   'sop.preparation_confirm': page.toHost<
     ShownProduct & {
       next_step?: number;
@@ -68,36 +60,14 @@ export const preparationCommands = {
     },
     ProductView
   >(),
-  'sop.preparation_review': page.toHost<ShownProduct, { id: string; issues: ReadinessIssue[] }>(),
-  'sop.preparation_titles': page.toHost<
-    ShownProduct,
-    /** A notice says why there are none. */
-    { titles: string[]; model: string; request_id: string } | { titles: []; notice: string }
-  >(),
-  'sop.preparation_title_select': page.toHost<
-    ShownProduct & { request_id: string; title: string },
-    ProductView
-  >(),
   'sop.preparation_sku_produce': page.toHost<ShownProduct, ProductView>(),
   'sop.preparation_sku_confirm': page.toHost<ShownProduct, ProductView>(),
   'sop.preparation_category_rules': page.toHost<
     ShownProduct & { force_refresh?: boolean },
     ProductView & { category_rules: FrozenCategoryRules }
   >(),
-  'sop.preparation_attribute_ai_fill': page.toHost<
-    ShownProduct & { model_id?: string; refill?: boolean; overwrite_ai?: boolean },
-    ProductView & { attribute_ai_result: { applied_count: number; notice: string } }
-  >(),
   'sop.preparation_verify_store': page.toHost<ShownProduct & { editor_url?: string }, ProductView>(),
   'sop.preparation_product_classification_recommend': page.toHost<ShownProduct, ProductView>(),
-  'sop.preparation_product_classification_adopt': page.toHost<
-    ShownProduct & { candidate_id?: string; manual?: { name: string; path: string[] } },
-    ProductView
-  >(),
-  'sop.preparation_benchmark_save': page.toHost<
-    ShownProduct & { url?: string; profile?: ProductReference; error?: string; rerun?: boolean },
-    ProductView
-  >(),
   'sop.preparation_attributes_save': page.toHost<
     ShownProduct & { attributes: DraftAttribute[] },
     ProductView
@@ -112,5 +82,37 @@ export const preparationCommands = {
     ProductView
   >(),
   'sop.preparation_listing_save': page.toHost<ShownProduct & { frozen_version_id: string }, ProductView>(),
+
+  // No page sends the following yet.
+  'sop.product_sources': page.toHost<Payload, SourcePreview | ProductSource>(),
+  'sop.benchmark_preview': page.toHost<ShownProduct & { url: string; rerun?: boolean }, JobView>(),
+  /** The same `external_request_id` gets the same product again. */
+  'sop.preparation_create': page.toHost<
+    { name: string; source: string; external_request_id: string },
+    ProductView
+  >(),
+  'sop.preparation_request': page.toHost<ShownProduct & { module: ProductionModule }, ProductionRequest>(),
+  'sop.preparation_review': page.toHost<ShownProduct, { id: string; issues: ReadinessIssue[] }>(),
+  'sop.preparation_titles': page.toHost<
+    ShownProduct,
+    /** A notice says why there are none. */
+    { titles: string[]; model: string; request_id: string } | { titles: []; notice: string }
+  >(),
+  'sop.preparation_title_select': page.toHost<
+    ShownProduct & { request_id: string; title: string },
+    ProductView
+  >(),
+  'sop.preparation_attribute_ai_fill': page.toHost<
+    ShownProduct & { model_id?: string; refill?: boolean; overwrite_ai?: boolean },
+    ProductView & { attribute_ai_result: { applied_count: number; notice: string } }
+  >(),
+  'sop.preparation_product_classification_adopt': page.toHost<
+    ShownProduct & { candidate_id?: string; manual?: { name: string; path: string[] } },
+    ProductView
+  >(),
+  'sop.preparation_benchmark_save': page.toHost<
+    ShownProduct & { url?: string; profile?: ProductReference; error?: string; rerun?: boolean },
+    ProductView
+  >(),
   'sop.preparation_image_prepare': page.toHost<ShownProduct, ProductView & { image_request_id: string }>(),
 };

@@ -23,31 +23,9 @@ export const sourcesCommands = {
     BuilderSkuCopyRequest,
     DraftWithCopy | SkuCopyPreview | SkuCopyCandidates | null
   >(),
-  /** Lists the records of a table. With a `record_id`, the product takes over that record. */
-  'sop.preparation_source': page.toHost<
-    ShownProduct & { table_id: string; record_id?: string },
-    SourceRecords | ProductView
-  >(),
-  /** Shows the live values of a source table. With the token of such a preview, the product takes them over. */
-  'sop.preparation_refresh_source': page.toHost<
-    ShownProduct & { attachment_id: string; table_id?: string; token?: string; confirm_source?: true },
-    RefreshPreview | ProductView
-  >(),
   'sop.preparation_source_images_reclassify': page.toHost<
     /** Other programs may send the photos of a plan or an order instead. */
     ShownProduct & ({ images: StatedPhoto[] } | { source_images: StatedPhoto[] }),
-    ProductView
-  >(),
-  'sop.preparation_matrix': page.toHost<
-    ShownProduct & { attachment_id: string } & (
-        | { spu_codes: string[]; mapping: SkuMapping }
-        | { spu_code: string; mapping: SingleSpuMapping }
-      ),
-    MatrixPreview
-  >(),
-  'sop.preparation_apply_matrix': page.toHost<ShownProduct & { token: string }, ProductView>(),
-  'sop.preparation_sku_limits': page.toHost<
-    ShownProduct & { limits: Partial<Record<SkuDimension, Omit<SkuTextLimit, 'source'>>> },
     ProductView
   >(),
   'sop.preparation_sku_copy_preview': page.toHost<
@@ -78,4 +56,28 @@ export const sourcesCommands = {
   >(),
   /** The seller chooses the file in a dialog. Null when it was cancelled. */
   'sop.preparation_sku_claims_import': page.toHost<ShownProduct, ProductView | null>(),
+
+  // No page sends the following yet.
+  /** Lists the records of a table. With a `record_id`, the product takes over that record. */
+  'sop.preparation_source': page.toHost<
+    ShownProduct & { table_id: string; record_id?: string },
+    SourceRecords | ProductView
+  >(),
+  /** Shows the live values of a source table. With the token of such a preview, the product takes them over. */
+  'sop.preparation_refresh_source': page.toHost<
+    ShownProduct & { attachment_id: string; table_id?: string; token?: string; confirm_source?: true },
+    RefreshPreview | ProductView
+  >(),
+  'sop.preparation_matrix': page.toHost<
+    ShownProduct & { attachment_id: string } & (
+        | { spu_codes: string[]; mapping: SkuMapping }
+        | { spu_code: string; mapping: SingleSpuMapping }
+      ),
+    MatrixPreview
+  >(),
+  'sop.preparation_apply_matrix': page.toHost<ShownProduct & { token: string }, ProductView>(),
+  'sop.preparation_sku_limits': page.toHost<
+    ShownProduct & { limits: Partial<Record<SkuDimension, Omit<SkuTextLimit, 'source'>>> },
+    ProductView
+  >(),
 };

@@ -18,10 +18,6 @@ export const sourcing1688Commands = {
   'sourcing1688.open': page.toHost<{ url?: string }, SourcingStatus>(),
   'sourcing1688.status': page.toHost<Nothing, SourcingStatus>(),
   'sourcing1688.logout': page.toHost<Nothing, LoggedOut>(),
-  'sourcing1688.read_current': page.toHost<Nothing, SourcingPreview>(),
-  'sourcing1688.batch_start': page.toHost<{ urls: string[] }, { started: true; count: number }>(),
-  'sourcing1688.batch_stop': page.toHost<Nothing, { stopped: true; retained: number }>(),
-  'sourcing1688.batch_resume': page.toHost<Nothing, { resumed: true }>(),
   'sourcing1688.preview': page.toHost<{ record_id?: string; id?: string }, SourcingPreview>(),
   /** What the seller changes of a record is stored at once. */
   'sourcing1688.preview_update': page.toHost<{ record_id: string; preview: PreviewPatch }, SourcingPreview>(),
@@ -34,6 +30,12 @@ export const sourcing1688Commands = {
   'sourcing1688.settings_save': both.toSidecar<SourcingSettings, SourcingSettings>(),
   'sourcing1688.records_list': both.toBoth<RecordQuery, RecordPage>(),
   'sourcing1688.record_get': both.toBoth<{ id: string }, SourcingRecord>(),
+
+  // No page sends the following yet.
+  'sourcing1688.read_current': page.toHost<Nothing, SourcingPreview>(),
+  'sourcing1688.batch_start': page.toHost<{ urls: string[] }, { started: true; count: number }>(),
+  'sourcing1688.batch_stop': page.toHost<Nothing, { stopped: true; retained: number }>(),
+  'sourcing1688.batch_resume': page.toHost<Nothing, { resumed: true }>(),
   'sourcing1688.record_save': both.toSidecar<RecordToSave, SourcingRecord>(),
   'sourcing1688.record_delete': page.toSidecar<{ id: string }, void>(),
   'sourcing1688.category_preference_save': both.toSidecar<

@@ -8,7 +8,9 @@ export const storesCommands = {
   'stores.samples': both.toSidecar<Nothing, { samples: boolean }>(),
   'stores.sync': page.toSidecar<Nothing, StoreRecord[]>(),
   'stores.login_hint': page.toSidecar<Nothing, { hint: string }>(),
-  'stores.login_open': page.toSidecar<{ record_id: string }, { note: string }>(),
   'stores.login_verify': page.toSidecar<LoginRequest, LoginReceipt>(),
   'stores.group.set': page.toSidecar<{ record_id: string; group_name: string }, unknown>(),
+
+  // No page sends the following yet.
+  'stores.login_open': page.toSidecar<{ record_id: string }, { note: string }>(),
 };

@@ -1,4 +1,4 @@
-import type { Payload } from '../commands/index.ts';
+import type { Payload } from '../commands/declare.ts';
 import { isRecord, isTooDeep } from '../payload.ts';
 import type { DraftAttribute, DraftForm, DraftSku } from './drafts.ts';
 

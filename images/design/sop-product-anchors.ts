@@ -51,7 +51,7 @@ export function referencesForSlot(
     : productReferences(sources, slot, context);
 }
 
-/** Tells an image model what the photos are for. Those of the product come first. */
+/** Tells an image model what the photos are for. Those of the product come first. Nobody asks for it yet. */
 export function anchorPrompt(slot: ImageInProduction, references: PlanningSource[]): string {
   const { issues = [] } = repairFor(slot) ?? {};
   const correction = [...issues.join('；')].slice(0, LONGEST_CORRECTION).join('');
@@ -71,7 +71,9 @@ const KIND_RULES: Record<ImageSlot['kind'], string> = {
   sku: 'SKU图只展示本规格的商品，款式、颜色和件数与锚点一致，不得换成其他规格。',
 };
 
-/** The SKUs whose images can't show them: the product doesn't know them, or has no photo of them. */
+/**
+ * The SKUs whose images can't show them: the product doesn't know them, or has no photo of them. Nobody asks for it yet.
+ */
 export function skuReferenceIssues(
   sources: PlanningSource[],
   slots: ImageSlot[],

@@ -74,6 +74,7 @@ export function capabilityFor(protocol: unknown): ProtocolCapability {
   return { protocol, ...PROTOCOLS[protocol] };
 }
 
+/** Nobody asks for it yet. */
 export function localCapabilityFor(method: unknown) {
   if (!isKey(LOCAL_PROTOCOLS, method)) throw refuse(`不支持的本地做图方式：${method ?? ''}`);
   return { method, ...LOCAL_PROTOCOLS[method] };

@@ -109,7 +109,7 @@ export function buildBody({
   };
 }
 
-/** Only checks the form of an answer: it fetches and decodes nothing. */
+/** Only checks the form of an answer: it fetches and decodes nothing. Nobody asks for this and the next two yet. */
 export function parseResponse(json: unknown): {
   model: unknown;
   items: AnsweredImage[];

@@ -32,7 +32,7 @@ export function ownImageProfiles<P extends ListedChannel>(profiles: readonly P[]
   return (profiles ?? []).filter(profile => isSupported(profile) && !isBuiltinImageProfile(profile));
 }
 
-/** The usable channels, and the chosen one also when it is of a kind that is no longer supported. */
+/** The usable channels, and the chosen one also when its kind is no longer supported. Nobody asks for it yet. */
 export function imageProfileChoices<P extends ListedChannel>(
   profiles: readonly P[] | null | undefined,
   chosenId: string | null | undefined,

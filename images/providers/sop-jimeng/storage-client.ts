@@ -27,8 +27,6 @@ export interface StoredPhoto {
   sha256: string;
 }
 
-export type MakeStorageClient = (options: StorageOptions) => StorageClient;
-
 export class StorageError extends Error {
   /** Undefined when no answer came. */
   readonly status?: number;
