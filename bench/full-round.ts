@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { MOST_LINKS } from '../contract/rounds/state.ts';
+import { MOST_ROUND_LINKS } from '../contract/limits.ts';
 import { openRecords } from '../sidecar/database.ts';
 import { writeFinishedRound } from '../sidecar/rounds/test-finished-round.ts';
 import { listProduct } from '../tests/setup/listed-product.ts';
@@ -25,7 +25,7 @@ export async function writeFullRound(root: string, store: string): Promise<strin
     })),
   });
   const records = await openRecords(join(root, 'runtime/app.db'));
-  const round = { parent_record_id, store_record_ids: [store], link_count: MOST_LINKS, photo };
+  const round = { parent_record_id, store_record_ids: [store], link_count: MOST_ROUND_LINKS, photo };
   const plan_id = await writeFinishedRound(root, records, round);
   records.close();
   return plan_id;

@@ -1,12 +1,13 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { IMAGES_OF_LINK, MOST_LINKS } from '../contract/rounds/state.ts';
+import { MOST_ROUND_LINKS } from '../contract/limits.ts';
+import { IMAGES_OF_LINK } from '../contract/rounds/state.ts';
 import { EARLIER_VERSION } from '../sidecar/rounds/test-finished-round.ts';
 import { clicksOn } from '../tests/setup/clicks.ts';
 import { projectFolder } from '../tests/setup/program.ts';
 import { writeFullRound } from './full-round.ts';
 import { drawnInQuietPolls, type WatchedPage, watch } from './poll-renders.ts';
 
-const IMAGES = MOST_LINKS * IMAGES_OF_LINK;
+const IMAGES = MOST_ROUND_LINKS * IMAGES_OF_LINK;
 
 /** How many components are drawn again during ten polls of a full round without changes. */
 export function roundQuietPollFigure(): Promise<number> {

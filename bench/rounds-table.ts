@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { MOST_LINKS } from '../contract/rounds/state.ts';
+import { MOST_ROUND_LINKS } from '../contract/limits.ts';
 import { openRecords } from '../sidecar/database.ts';
 import { createRound } from '../sidecar/rounds/new-round.ts';
 import type { Sidecar } from '../sidecar/sidecar.ts';
@@ -45,7 +45,7 @@ async function writeRounds(root: string): Promise<string> {
   });
   const records = await openRecords(join(root, 'runtime/app.db'));
   const sidecar = { root, records, script: () => ({}) } as Sidecar;
-  const order = { parent_record_id, store_record_ids: [STORE], link_count: MOST_LINKS };
+  const order = { parent_record_id, store_record_ids: [STORE], link_count: MOST_ROUND_LINKS };
   const rounds = records.change(() =>
     Array.from({ length: ROUNDS }, (_, index) => createRound({ ...order, request_key: `${index}` }, sidecar)),
   );

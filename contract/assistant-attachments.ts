@@ -1,13 +1,10 @@
+import { LARGEST_ATTACHMENT_MB, LARGEST_ATTACHMENTS_MB, MEGABYTE, MOST_ATTACHMENTS } from './limits.ts';
+
 /** The files that can be sent with an instruction, by their extensions. */
 export const assistantAttachmentAccept: readonly string[] = [
   ...['png', 'jpg', 'jpeg', 'webp'],
   ...['txt', 'md', 'csv', 'json', 'log', 'docx', 'xlsx', 'pdf'],
 ];
-
-const MB = 1024 * 1024;
-const MOST_FILES = 5;
-const LARGEST_FILE = 10 * MB;
-const LARGEST_TOGETHER = 20 * MB;
 
 interface SizedFile {
   name: string;
@@ -18,13 +15,15 @@ interface SizedFile {
 /** Refuses files that can't be sent with an instruction, together with those that are already there. */
 export function checkAttachmentLimits(current: readonly SizedFile[], added: readonly SizedFile[]): void {
   const all = [...current, ...added];
-  if (all.length > MOST_FILES) throw new Error(`最多添加 ${MOST_FILES} 个附件`);
+  if (all.length > MOST_ATTACHMENTS) throw new Error(`最多添加 ${MOST_ATTACHMENTS} 个附件`);
   for (const { name, size } of all) {
     if (!size) throw new Error(`“${name}”是空文件，请换一个`);
-    if (size > LARGEST_FILE) throw new Error(`“${name}”超过 ${LARGEST_FILE / MB} MB，请换一个小的文件`);
+    if (size > LARGEST_ATTACHMENT_MB * MEGABYTE)
+      throw new Error(`“${name}”超过 ${LARGEST_ATTACHMENT_MB} MB，请换一个小的文件`);
   }
   const total = all.reduce((sum, { size }) => sum + size, 0);
-  if (total > LARGEST_TOGETHER) throw new Error(`附件一共不能超过 ${LARGEST_TOGETHER / MB} MB`);
+  if (total > LARGEST_ATTACHMENTS_MB * MEGABYTE)
+    throw new Error(`附件一共不能超过 ${LARGEST_ATTACHMENTS_MB} MB`);
   const refused = added.find(({ name }) => !assistantAttachmentAccept.includes(extensionOf(name)));
   if (refused)
     throw new Error(

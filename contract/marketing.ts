@@ -164,17 +164,6 @@ export function mayStartAgain({ status, submitted, submit_intent }: MarketingTas
   return !submitted && !submit_intent && (status === '失败' || status === '待执行');
 }
 
-/** The longest name of each kind of activity. */
-export const LONGEST_NAMES: Record<MarketingKind, number> = {
-  full: 80,
-  promotion: 80,
-  coupon: 20,
-  new_customer: 80,
-  repurchase: 15,
-};
-
-export const LONGEST_NOTE = 15;
-
 /**
  * The kind with the most choices: its type, its tiers, a discount as a part of the price, and for each product whether its SKUs
  * have discounts of their own.

@@ -30,16 +30,6 @@ export interface MaterialOptions {
   watermark: string;
 }
 
-/** From the least to the most that can be chosen, and what stands there at first. */
-export const MATERIAL_LIMITS = {
-  width: { least: 200, most: 4000, usual: 800 },
-  height: { least: 200, most: 4000, usual: 800 },
-  quality: { least: 40, most: 95, usual: 85 },
-} as const satisfies Record<string, { least: number; most: number; usual: number }>;
-
-/** In characters. */
-export const LONGEST_WATERMARK = 60;
-
 export interface MaterialsImport {
   product_codes: string[];
   store_record_id: string;

@@ -47,9 +47,6 @@ export interface LoginReceipt {
   checked_at: number;
 }
 
-/** The characters in the name of a group. */
-export const LONGEST_GROUP = 30;
-
 const ENABLED_VALUES = ['是', '启用', 'true', 'True', '1'];
 
 /** The one way to read a store's Chinese keys: below `fields` first, then at the top level. */

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { LARGEST_IMAGE } from '../contract/image-limits.ts';
 import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../contract/images/formats.ts';
+import { LARGEST_IMAGE } from '../contract/limits.ts';
 import { photoFault, sizeFault, UNREADABLE } from '../contract/products/photo-fault.ts';
 import { readLimited } from './files.ts';
 import { ImageError, type ImageSize, nativeImage, type Picture } from './images.ts';

@@ -1,4 +1,4 @@
-import { LARGEST_IMAGE } from '../contract/image-limits.ts';
+import { LARGEST_IMAGE } from '../contract/limits.ts';
 import { sizeFault } from '../contract/products/photo-fault.ts';
 import { readLimitedBody } from './limited-body.ts';
 import { UnusableFile } from './photo.ts';

@@ -1,12 +1,11 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { LONGEST_WATERMARK, MATERIAL_LIMITS } from '../contract/limits.ts';
 import type { AssetCategory } from '../contract/listings/drafts.ts';
 import {
   FINISHED_PHOTOS,
   type ImportedMaterials,
-  LONGEST_WATERMARK,
-  MATERIAL_LIMITS,
   type MaterialOptions,
   type MaterialsImport,
   type MaterialsList,

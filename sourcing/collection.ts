@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Invoke } from '../contract/commands/index.ts';
+import { MOST_OFFERS_AT_ONCE } from '../contract/limits.ts';
 import type { LoggedOut } from '../contract/listings/link-preview.ts';
 import type { OfferExtract, SourcingStatus } from '../contract/sourcing/offers.ts';
 import type { PreviewPatch, SourcingPreview } from '../contract/sourcing/preview.ts';
@@ -55,8 +56,6 @@ interface Surroundings {
   now(): number;
 }
 
-/** In one batch. */
-export const MOST_LINKS = 20;
 /** From the beginning of one read to that of the next, so that the market isn't asked more often than by a person. */
 const PACE_MS = 5000;
 
@@ -243,8 +242,8 @@ export function createCollection(surroundings: Surroundings): Collection {
       if (!batch.isStopped && batch.next < batch.links.length)
         throw refuse('上一批商品还没有采集完，请等它完成或先点“停止”');
       if (!Array.isArray(links) || links.length === 0) throw refuse('请先勾选要采集的商品');
-      if (links.length > MOST_LINKS)
-        throw refuse(`一次最多采集 ${MOST_LINKS} 款商品，现在勾选了 ${links.length} 款`);
+      if (links.length > MOST_OFFERS_AT_ONCE)
+        throw refuse(`一次最多采集 ${MOST_OFFERS_AT_ONCE} 款商品，现在勾选了 ${links.length} 款`);
       const distinct = [...new Set(links.map(linkInBatch))];
       batch = newBatch({ links: distinct, results });
       keep(undefined);

@@ -1,4 +1,4 @@
-import { MOST_SKUS } from '../contract/listings/drafts.ts';
+import { MOST_SKUS } from '../contract/limits.ts';
 import { excessSkus, UNREAD } from '../contract/phrases.ts';
 import {
   type ExpandedRow,

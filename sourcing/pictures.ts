@@ -1,6 +1,6 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { LARGEST_IMAGE } from '../contract/image-limits.ts';
+import { LARGEST_IMAGE } from '../contract/limits.ts';
 import type { OfferExtract } from '../contract/sourcing/offers.ts';
 import {
   type ImageSummary,

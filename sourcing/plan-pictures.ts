@@ -1,4 +1,4 @@
-import { LARGEST_PHOTOS, MOST_PHOTOS } from '../contract/image-limits.ts';
+import { LARGEST_PHOTOS, MOST_PHOTOS } from '../contract/limits.ts';
 import type { SourcingImage, SourcingPreview } from '../contract/sourcing/preview.ts';
 
 /** Of the photos that go with a plan. */

@@ -154,13 +154,6 @@ export type ImagePromptSettings = Partial<Record<Exclude<BriefText, BriefOption>
 export const USUAL_SIDE = 1024;
 export const USUAL_DETAIL = { width: 750, height: 1000 } as const;
 
-/** In characters. */
-export const LONGEST_BRIEF_TEXT = 100_000;
-export const LARGEST_BRIEF_NUMBER = 50_000;
-export const LONGEST_DRAFT_NAME = 500;
-/** In Unicode code points. Image tools take no longer texts. */
-export const LONGEST_INSTRUCTION = 2000;
-
 /** A product that stands nowhere but in its brief, in the shape of a job. */
 export interface LocalPromptJob {
   /** "local-" and 32 hex digits. */

@@ -37,9 +37,6 @@ export interface RejectedSlot {
   reason: string;
 }
 
-/** In characters. */
-export const LONGEST_REASON = 500;
-
 /** The seller agrees to one more try for an image that has none left. */
 export interface ExtraRetry {
   /** The same decision is only carried out once. */

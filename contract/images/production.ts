@@ -328,8 +328,6 @@ export interface ReviewJournal {
 
 /** With these answers, the image service refuses the image's own texts, photos or size. Others concern the whole channel. */
 export const ABOUT_IMAGE: readonly (number | null | undefined)[] = [400, 422];
-/** How often an image is made again by itself, or because the seller wants it. */
-export const MOST_RETRIES = 2;
 
 /** The photos of an order as the seller looks at them. */
 export interface SourcePhotos {

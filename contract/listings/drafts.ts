@@ -269,8 +269,6 @@ export type MaterialFolder = keyof typeof MATERIAL_FOLDERS;
 /** The folder for images, below the project root. Each draft has a folder in it, named after its id. */
 export const DRAFT_IMAGES = 'runtime/task-builder';
 
-export const MOST_SKUS = 100;
-
 /** The stock of a SKU that has none of its own. */
 export const USUAL_STOCK = 5000;
 

@@ -1,5 +1,5 @@
-import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../image-limits.ts';
 import { beginsWith, imageFormat, otherPicture } from '../images/formats.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../limits.ts';
 
 /** The fault of a file that was moved or removed before it was read. */
 export const UNREADABLE = '无法读取，请确认文件仍在原处';
@@ -54,4 +54,12 @@ export function faultSentences(files: readonly FaultyFile[]): string[] {
 export function quotedNames(names: readonly string[], unit = '文件', most = MOST_NAMES): string {
   const first = names.slice(0, most).map(name => `“${name}”`);
   return first.join('、') + (names.length > most ? `等 ${names.length} 个${unit}` : '');
+}
+
+/** In pixels, of the shorter side. */
+export const SMALL_PHOTO = 400;
+
+/** Whether images for a listing turn out poor when they are made from this photo. */
+export function isSmallPhoto({ width, height }: { width: number; height: number }): boolean {
+  return Math.min(width, height) < SMALL_PHOTO;
 }

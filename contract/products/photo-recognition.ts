@@ -1,5 +1,5 @@
-import { LONGEST_UNIT } from '../image-limits.ts';
 import type { ImageDimensions } from '../images/source-images.ts';
+import { LONGEST_UNIT } from '../limits.ts';
 import type { DraftSku } from '../listings/drafts.ts';
 import { isFilled } from '../payload.ts';
 import type { PhotoRole } from './attachments.ts';

@@ -1,5 +1,5 @@
 import { type Draft, type DraftForm, type DraftSku, skuLabel, USUAL_STOCK } from '../listings/drafts.ts';
-import { EMOJI, specValueFault } from '../listings/text-limits.ts';
+import { EMOJI, specValueFault } from '../listings/typed-texts.ts';
 import { isLoss, isPrice, LOSS, LOW_PRICE, yuanText } from '../money.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';
 import { usableImages } from './images.ts';

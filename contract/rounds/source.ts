@@ -26,5 +26,3 @@ interface SourceSku extends Pick<DraftSku, 'id' | 'code' | 'value1' | 'value2' |
   /** For what it will be sold in the chosen stores. Only where the sidecar knows it. */
   offers?: SnapshotOffer[];
 }
-
-export const MOST_SELLING_POINTS = 5;

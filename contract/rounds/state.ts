@@ -1,9 +1,6 @@
 import type { SkuDimension, SkuValues } from '../skus/texts.ts';
 import type { RoundSnapshot } from './snapshot.ts';
 
-/** The most links of a round, and the most stores that it is for. */
-export const MOST_LINKS = 10;
-export const MAX_ROUND_STORES = 5;
 /** How many main images a link has. */
 export const IMAGES_OF_LINK = 10;
 

@@ -1,5 +1,5 @@
+import { LONGEST_SPEC_VALUE } from '../limits.ts';
 import type { DraftForm } from '../listings/drafts.ts';
-import { LONGEST_SPEC_VALUE } from '../listings/text-limits.ts';
 import { isRecord } from '../payload.ts';
 import type { SkuDimension, SkuValues } from './texts.ts';
 

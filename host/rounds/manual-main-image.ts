@@ -2,13 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../contract/image-limits.ts';
 import {
   IMAGE_FORMATS,
   type ImageFormat,
   imageFormat,
   PICTURE_EXTENSIONS,
 } from '../../contract/images/formats.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../contract/limits.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';

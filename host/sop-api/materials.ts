@@ -1,7 +1,7 @@
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import { LARGEST_IMAGE, LARGEST_IMAGE_MB, MOST_IMAGES } from '../../contract/image-limits.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/images/formats.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB, MOST_IMAGES } from '../../contract/limits.ts';
 import { MATERIAL_FOLDERS } from '../../contract/listings/drafts.ts';
 import type { ListingJob } from '../../contract/products/listing-jobs.ts';
 import { currentDigest, type KnownDigests, writtenDigest } from '../../platform/digest.ts';

@@ -1,5 +1,5 @@
-import { MOST_PRODUCT_FILES } from '../../contract/image-limits.ts';
 import { PICTURE_EXTENSIONS } from '../../contract/images/formats.ts';
+import { MOST_PRODUCT_FILES } from '../../contract/limits.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
 import { chooseConfirmationRecord } from '../confirmation-record.ts';

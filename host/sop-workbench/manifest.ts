@@ -1,9 +1,9 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import { LARGEST_IMAGE, LARGEST_IMAGE_MB, MOST_IMAGES } from '../../contract/image-limits.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/images/formats.ts';
-import { type MaterialFolder, MOST_SKUS } from '../../contract/listings/drafts.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB, MOST_IMAGES, MOST_SKUS } from '../../contract/limits.ts';
+import type { MaterialFolder } from '../../contract/listings/drafts.ts';
 import { isPrice } from '../../contract/money.ts';
 import { isFilled, isRecord } from '../../contract/payload.ts';
 import { bytesDigest, textDigest } from '../../platform/digest.ts';

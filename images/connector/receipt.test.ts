@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import { LARGEST_IMAGE } from '../../contract/image-limits.ts';
+import { LARGEST_IMAGE } from '../../contract/limits.ts';
 import type { DeliveredAsset, ProductionRequest } from '../../contract/products/orders.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { ConnectorPlan } from './plan-record.ts';

@@ -1,7 +1,8 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import { isDrawnHere, isPaidFor, retriesLeft } from '../../contract/images/costs.ts';
-import { LONGEST_REASON, type RejectedSlot } from '../../contract/images/decisions.ts';
+import type { RejectedSlot } from '../../contract/images/decisions.ts';
 import { withParts } from '../../contract/images/painted-parts.ts';
+import { LONGEST_REASON } from '../../contract/limits.ts';
 import { modelPriceNow } from '../../contract/model-price.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';

@@ -1,9 +1,9 @@
-import { MOST_DETAILS } from '../../contract/image-limits.ts';
 import type { ImageProfile } from '../../contract/images/channels.ts';
 import { drawingMethod } from '../../contract/images/drawn-images.ts';
 import { partsOf } from '../../contract/images/painted-parts.ts';
 import type { FailureReason } from '../../contract/images/production.ts';
 import type { ContentBundle, ImageKind, ImageSlot } from '../../contract/images/suite.ts';
+import { MOST_DETAILS } from '../../contract/limits.ts';
 import { skuValues } from '../../contract/products/fact-texts.ts';
 import type { ProductionInput } from '../../contract/products/orders.ts';
 import { messageOf } from '../../platform/failure.ts';

@@ -1,14 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import {
-  LONGEST_BRIEF_TEXT,
-  LONGEST_DRAFT_NAME,
-  type LocalForm,
-  type LocalMaterial,
-  type LocalPromptJob,
-  type LocalSku,
-} from '../../contract/images/briefs.ts';
+import type { LocalForm, LocalMaterial, LocalPromptJob, LocalSku } from '../../contract/images/briefs.ts';
+import { LONGEST_BRIEF_NAME, LONGEST_BRIEF_TEXT } from '../../contract/limits.ts';
 import { isRecord } from '../../contract/payload.ts';
 import {
   type FaultyFile,
@@ -161,7 +155,7 @@ export function isTyped(job: LocalPromptJob, form: LocalForm): boolean {
 function trimmedForm(form: unknown): LocalForm {
   const { name, sku_text } = isRecord(form) ? form : {};
   if (typeof name !== 'string' || typeof sku_text !== 'string') throw refuse('草稿内容无效，请重新填写', 400);
-  if (name.length > LONGEST_DRAFT_NAME) throw refuse(`产品名称最多 ${LONGEST_DRAFT_NAME} 字`, 400);
+  if (name.length > LONGEST_BRIEF_NAME) throw refuse(`产品名称最多 ${LONGEST_BRIEF_NAME} 字`, 400);
   if (sku_text.length > LONGEST_BRIEF_TEXT)
     throw refuse(`SKU资料最多 ${LONGEST_BRIEF_TEXT / 10_000} 万字`, 400);
   return { name: name.trim(), sku_text: sku_text.replaceAll('\r\n', '\n').trim() };

@@ -1,4 +1,4 @@
-import { LONGEST_UNIT } from '../../contract/image-limits.ts';
+import { LONGEST_UNIT } from '../../contract/limits.ts';
 import { isFilled } from '../../contract/payload.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import type { DrawnImage } from './drawn-image.ts';

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { marketplacePicture } from '../../contract/images/marketplace-pictures.ts';
-import { MOST_SKUS } from '../../contract/listings/drafts.ts';
+import { MOST_SKUS } from '../../contract/limits.ts';
 import { NOT_CLICKABLE } from '../../contract/phrases.ts';
 import type { Goods, GoodsSku } from '../../contract/products/reference.ts';
 import { type ForeignWindow, PageChangedError } from '../../platform/desktop/foreign-window.ts';

@@ -1,5 +1,5 @@
 import { createElement, Fragment } from 'react';
-import { TITLE_LENGTH } from '../../contract/listings/text-limits.ts';
+import { TITLE_LENGTH } from '../../contract/limits.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { IMAGES_FOLLOW_PLAN } from '../../contract/phrases.ts';
 import type { JobView } from '../../contract/products/listing-jobs.ts';

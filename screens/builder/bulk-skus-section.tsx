@@ -1,7 +1,7 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { type GetRef, Input } from 'antd';
 import { useEffect, useRef, useState } from 'react';
-import { MOST_SKUS } from '../../contract/listings/drafts.ts';
+import { MOST_SKUS } from '../../contract/limits.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { FailureAlert } from '../kit/failure-alert.tsx';
 import { usePageState } from '../kit/page-state.ts';

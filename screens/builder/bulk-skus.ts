@@ -1,5 +1,6 @@
-import { type Draft, type DraftSku, emptySku, MOST_SKUS } from '../../contract/listings/drafts.ts';
-import { typedSpecValue } from '../../contract/listings/text-limits.ts';
+import { MOST_SKUS } from '../../contract/limits.ts';
+import { type Draft, type DraftSku, emptySku } from '../../contract/listings/drafts.ts';
+import { typedSpecValue } from '../../contract/listings/typed-texts.ts';
 import { typedPrice } from '../../contract/money.ts';
 import { withOwnCodes } from '../../contract/skus/codes.ts';
 import { failureText } from '../kit/ui-report.ts';

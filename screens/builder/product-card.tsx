@@ -1,7 +1,8 @@
 import { Alert, Input } from 'antd';
 import { memo, useCallback, useDeferredValue, useState } from 'react';
+import { LONGEST_TITLE } from '../../contract/limits.ts';
 import type { Draft } from '../../contract/listings/drafts.ts';
-import { LONGEST_TITLE, typedTitle } from '../../contract/listings/text-limits.ts';
+import { typedTitle } from '../../contract/listings/typed-texts.ts';
 import { builderSkuIssues } from '../../contract/readiness/index.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { Card } from '../kit/page/index.ts';

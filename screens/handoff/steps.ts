@@ -1,6 +1,6 @@
 import { IMAGE_KINDS, KIND_NAMES } from '../../contract/images/suite.ts';
+import { TITLE_LENGTH } from '../../contract/limits.ts';
 import { categoryNames, type Draft, type DraftAsset, type DraftSku } from '../../contract/listings/drafts.ts';
-import { TITLE_LENGTH } from '../../contract/listings/text-limits.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { listedPhotoOfSku } from '../../contract/products/photos.ts';

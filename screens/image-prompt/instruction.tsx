@@ -1,5 +1,6 @@
 import { Input } from 'antd';
-import { type ImagePromptPreview, LONGEST_INSTRUCTION } from '../../contract/images/briefs.ts';
+import type { ImagePromptPreview } from '../../contract/images/briefs.ts';
+import { LONGEST_INSTRUCTION } from '../../contract/limits.ts';
 import { Section } from './form/section.tsx';
 
 /** What was made of the brief, as somebody else will read it. */

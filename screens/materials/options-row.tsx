@@ -1,7 +1,7 @@
 import { CheckOutlined } from '@ant-design/icons';
 import { Input, Select } from 'antd';
 import { useId } from 'react';
-import { LONGEST_WATERMARK, MATERIAL_LIMITS } from '../../contract/materials.ts';
+import { LONGEST_WATERMARK, MATERIAL_LIMITS } from '../../contract/limits.ts';
 import { typedNumber } from '../../contract/money.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { RunButton } from '../kit/actions/index.ts';

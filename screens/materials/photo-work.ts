@@ -1,7 +1,7 @@
 import { message } from 'antd';
+import { MATERIAL_LIMITS } from '../../contract/limits.ts';
 import {
   type ImportedMaterials,
-  MATERIAL_LIMITS,
   type MaterialOptions,
   PHOTOS_PLACE,
   type ProductMaterials,

@@ -1,6 +1,6 @@
 import { hasOneclickImages } from '../../contract/images/oneclick-adoption.ts';
 import { skuLabel } from '../../contract/listings/drafts.ts';
-import { specValueFault } from '../../contract/listings/text-limits.ts';
+import { specValueFault } from '../../contract/listings/typed-texts.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanStage } from '../../contract/products/plan.ts';
 import { repeatedSkus, SKU_FAULTS } from '../../contract/readiness/skus.ts';

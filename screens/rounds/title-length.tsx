@@ -1,4 +1,4 @@
-import { TITLE_LENGTH } from '../../contract/listings/text-limits.ts';
+import { TITLE_LENGTH } from '../../contract/limits.ts';
 
 /** Whoever learns only at the start that a title is too short has to make a copy of the round. */
 export function TitleLength({ title }: { title: string }) {

@@ -1,6 +1,7 @@
 import { Input, message, Select } from 'antd';
 import { useId, useState } from 'react';
-import { LONGEST_GROUP, type StoreRecord, storeLabel } from '../../contract/stores.ts';
+import { LONGEST_GROUP } from '../../contract/limits.ts';
+import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';

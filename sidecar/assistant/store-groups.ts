@@ -1,5 +1,6 @@
 import type { JobOperation } from '../../contract/assistant.ts';
-import { LONGEST_GROUP, storeCode, storeLabel, storeName } from '../../contract/stores.ts';
+import { LONGEST_GROUP } from '../../contract/limits.ts';
+import { storeCode, storeLabel, storeName } from '../../contract/stores.ts';
 import type { Records } from '../database.ts';
 import { readStore, readStores, type Store, saveStore } from '../stores.ts';
 import type { Proposal, StoredOperation } from './work.ts';

@@ -1,4 +1,4 @@
-import { TITLE_LENGTH } from '../../contract/listings/text-limits.ts';
+import { TITLE_LENGTH } from '../../contract/limits.ts';
 import type { CategoryBundle } from '../categories.ts';
 import { likeliestCategories } from './likeliest-categories.ts';
 import {

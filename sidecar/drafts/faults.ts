@@ -1,15 +1,15 @@
 import { localDay } from '../../contract/days.ts';
+import { MOST_SKUS } from '../../contract/limits.ts';
 import {
   categoryNames,
   type Draft,
   type DraftAsset,
   type DraftForm,
-  MOST_SKUS,
   type ReviewItem,
   skuLabel,
   storeOffer,
 } from '../../contract/listings/drafts.ts';
-import { typedTitle } from '../../contract/listings/text-limits.ts';
+import { typedTitle } from '../../contract/listings/typed-texts.ts';
 import { isPrice, LOW_PRICE } from '../../contract/money.ts';
 import { ATTRIBUTE_MISSING, missingCategories } from '../../contract/readiness/attributes.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';

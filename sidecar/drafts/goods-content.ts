@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { MOST_IMAGES } from '../../contract/image-limits.ts';
 import { marketplacePicture } from '../../contract/images/marketplace-pictures.ts';
+import { MOST_IMAGES } from '../../contract/limits.ts';
 import {
   type AssetCategory,
   type DraftForm,
   type DraftSku,
   emptySku,
 } from '../../contract/listings/drafts.ts';
-import { withoutEmoji } from '../../contract/listings/text-limits.ts';
+import { withoutEmoji } from '../../contract/listings/typed-texts.ts';
 import { type Goods, type GoodsImage, type GoodsSku, priceOf } from '../../contract/products/reference.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { repeatedSkus } from '../../contract/readiness/skus.ts';

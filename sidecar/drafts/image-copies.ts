@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { MOST_IMAGES } from '../../contract/image-limits.ts';
 import { imageFormat } from '../../contract/images/formats.ts';
+import { MOST_IMAGES } from '../../contract/limits.ts';
 import type { AssetCategory, Draft, DraftAsset, DraftWithImages } from '../../contract/listings/drafts.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { isDiskFull } from '../../platform/failure.ts';

@@ -1,12 +1,12 @@
 import { extname } from 'node:path';
 import { marketplacePicture } from '../../contract/images/marketplace-pictures.ts';
+import { MOST_SKUS } from '../../contract/limits.ts';
 import {
   categoryNames,
   type Draft,
   type DraftAsset,
   type DraftForm,
   type DraftWithImages,
-  MOST_SKUS,
 } from '../../contract/listings/drafts.ts';
 import type {
   BuilderLinkPreview,

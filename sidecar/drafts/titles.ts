@@ -1,5 +1,6 @@
+import { TITLE_LENGTH } from '../../contract/limits.ts';
 import type { Draft, TitleOrder, TitleSuggestions, TitleVerdict } from '../../contract/listings/drafts.ts';
-import { EMOJI, TITLE_LENGTH } from '../../contract/listings/text-limits.ts';
+import { EMOJI } from '../../contract/listings/typed-texts.ts';
 import { asList, asText, isRecord, requiredText, text } from '../../contract/payload.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import type { Kind } from '../database.ts';

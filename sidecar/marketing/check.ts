@@ -1,3 +1,4 @@
+import { LONGEST_ACTIVITY_NAMES } from '../../contract/limits.ts';
 import {
   type DiscountTarget,
   discountedCents,
@@ -10,7 +11,6 @@ import {
   isDiscount,
   isPerSku,
   LOCAL_CHECK,
-  LONGEST_NAMES,
   type MarketingCheck,
   type MarketingItem,
   type MarketingPlanForm,
@@ -67,7 +67,7 @@ export function nameInStore(item: MarketingItem, { records }: Sidecar): string {
 }
 
 function generalErrors(form: MarketingPlanForm): string[] {
-  const longest = LONGEST_NAMES[form.kind];
+  const longest = LONGEST_ACTIVITY_NAMES[form.kind];
   return [
     !form.name.trim() && '请填写活动名称',
     form.name.length > longest && `活动名称最多 ${longest} 个字`,

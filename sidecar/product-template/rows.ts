@@ -1,4 +1,4 @@
-import { MOST_SKUS } from '../../contract/listings/drafts.ts';
+import { MOST_SKUS } from '../../contract/limits.ts';
 import type { TemplateIssue } from '../../contract/products/template.ts';
 import {
   type CellContent,

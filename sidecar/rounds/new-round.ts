@@ -1,9 +1,9 @@
+import { MOST_ROUND_LINKS } from '../../contract/limits.ts';
 import type { Draft, DraftForm } from '../../contract/listings/drafts.ts';
 import { count, requiredText } from '../../contract/payload.ts';
 import type { ProductFact } from '../../contract/products/preparation.ts';
 import type { ForStores, NewRound, RoundContent, Trusted } from '../../contract/rounds/actions.ts';
 import type { LinkPreparation } from '../../contract/rounds/sku-texts.ts';
-import { MOST_LINKS } from '../../contract/rounds/state.ts';
 import { values } from '../../contract/skus/sop-sku-limits.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { timestamp } from '../clock.ts';
@@ -51,8 +51,8 @@ export function createRound(
   const { parent_record_id, job_id } = request;
   const store_record_ids = storesOf(request);
   const link_count = count(request, 'link_count', 1);
-  if (link_count < 1 || link_count > MOST_LINKS)
-    throw refuse(`一次可以生成 1 到 ${MOST_LINKS} 个链接`, 'invalid_payload');
+  if (link_count < 1 || link_count > MOST_ROUND_LINKS)
+    throw refuse(`一次可以生成 1 到 ${MOST_ROUND_LINKS} 个链接`, 'invalid_payload');
   return once(request, { parent_record_id, store_record_ids, link_count, job_id }, sidecar, () =>
     makeRound(request, link_count, sidecar),
   );

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { MAX_ROUND_STORES, MOST_SELLING_POINTS } from '../../contract/limits.ts';
 import { DRAFT_IMAGES, type Draft } from '../../contract/listings/drafts.ts';
 import { asList, requiredText } from '../../contract/payload.ts';
 import type { ProductFact } from '../../contract/products/preparation.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
-import { MOST_SELLING_POINTS, type RoundSource } from '../../contract/rounds/source.ts';
-import { MAX_ROUND_STORES } from '../../contract/rounds/state.ts';
+import type { RoundSource } from '../../contract/rounds/source.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import type { Kind, Records } from '../database.ts';
 import { previewFile } from '../drafts/previews.ts';

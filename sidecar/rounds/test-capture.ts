@@ -1,6 +1,6 @@
 import type { SellingPoint } from '../../contract/images/suite.ts';
+import { TITLE_LENGTH } from '../../contract/limits.ts';
 import type { Draft } from '../../contract/listings/drafts.ts';
-import { TITLE_LENGTH } from '../../contract/listings/text-limits.ts';
 import type { ProductFact } from '../../contract/products/preparation.ts';
 import type { SourceCapture } from '../../contract/rounds/frozen-source.ts';
 import { capture } from '../../skus/rounds/multi-link-freeze-source.ts';

@@ -1,5 +1,5 @@
 import { categoryNames, type DraftForm } from '../../contract/listings/drafts.ts';
-import { typedTitle } from '../../contract/listings/text-limits.ts';
+import { typedTitle } from '../../contract/listings/typed-texts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { factPieces } from '../../contract/products/fact-pieces.ts';
 import type { ProductFact } from '../../contract/products/preparation.ts';

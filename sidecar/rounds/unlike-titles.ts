@@ -1,4 +1,4 @@
-import { TITLE_LENGTH } from '../../contract/listings/text-limits.ts';
+import { TITLE_LENGTH } from '../../contract/limits.ts';
 import type { CategoryBundle } from '../categories.ts';
 import { fillings } from '../drafts/composed-titles.ts';
 import { endOfProduct } from '../drafts/likeliest-categories.ts';

@@ -1,4 +1,3 @@
-import { LONGEST_UNIT } from '../../contract/image-limits.ts';
 import {
   type ImageDiagnostics,
   type SourceImage,
@@ -6,6 +5,7 @@ import {
   STYLE_DOMAINS,
   type StyleDomain,
 } from '../../contract/images/source-images.ts';
+import { LONGEST_UNIT } from '../../contract/limits.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { Attachment, ReferenceBinding } from '../../contract/products/attachments.ts';
 import { isOpenOrder, type ProductionInput, type ProductionRequest } from '../../contract/products/orders.ts';

@@ -1,6 +1,6 @@
 import type { SellingPoint } from '../../contract/images/suite.ts';
+import { TITLE_LENGTH } from '../../contract/limits.ts';
 import type { Draft, DraftSku } from '../../contract/listings/drafts.ts';
-import { TITLE_LENGTH } from '../../contract/listings/text-limits.ts';
 import { isFilled } from '../../contract/payload.ts';
 import { PRODUCT_NAME } from '../../contract/products/known-properties.ts';
 import type { ListingJob } from '../../contract/products/listing-jobs.ts';

@@ -1,5 +1,6 @@
+import { TITLE_LENGTH } from '../../contract/limits.ts';
 import { type DraftForm, targetStores } from '../../contract/listings/drafts.ts';
-import { TITLE_LENGTH, typedSpecValue } from '../../contract/listings/text-limits.ts';
+import { typedSpecValue } from '../../contract/listings/typed-texts.ts';
 import { money } from '../../contract/money.ts';
 import { PRODUCTION_MODULES } from '../../contract/products/orders.ts';
 import { keepsImages } from '../../contract/products/plan.ts';

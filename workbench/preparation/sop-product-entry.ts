@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/image-limits.ts';
 import { imageFormat } from '../../contract/images/formats.ts';
+import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/limits.ts';
 import { asText, isFilled, isRecord } from '../../contract/payload.ts';
 import type {
   EntryPhoto,

@@ -1,12 +1,12 @@
 import type { PayloadOf } from '../../../contract/commands/index.ts';
 import { retriesLeft } from '../../../contract/images/costs.ts';
-import {
-  type ExtraRetry,
-  type ExtraRetryAuthorization,
-  LONGEST_REASON,
-  type RejectedSlot,
+import type {
+  ExtraRetry,
+  ExtraRetryAuthorization,
+  RejectedSlot,
 } from '../../../contract/images/decisions.ts';
 import { withParts } from '../../../contract/images/painted-parts.ts';
+import { LONGEST_REASON } from '../../../contract/limits.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import { isDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';

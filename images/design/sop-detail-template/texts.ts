@@ -1,4 +1,3 @@
-import { LONGEST_UNIT } from '../../../contract/image-limits.ts';
 import type {
   DetailRow,
   DetailType,
@@ -7,6 +6,7 @@ import type {
   PlanningSource,
   SellingPoint,
 } from '../../../contract/images/suite.ts';
+import { LONGEST_UNIT } from '../../../contract/limits.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { says } from '../../../contract/products/fact-pieces.ts';

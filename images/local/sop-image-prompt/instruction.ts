@@ -1,5 +1,6 @@
-import { type ImagePromptSettings, LONGEST_INSTRUCTION } from '../../../contract/images/briefs.ts';
+import type { ImagePromptSettings } from '../../../contract/images/briefs.ts';
 import { KIND_NAMES } from '../../../contract/images/suite.ts';
+import { LONGEST_INSTRUCTION } from '../../../contract/limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { type ImagePromptMaterial, nameIn, numberOf } from './materials.ts';
 import { generalPhotos } from './photos.ts';

@@ -12,13 +12,12 @@ import {
   hiddenKeys,
   IMAGE_FILE_FORMATS,
   type ImagePromptSettings,
-  LARGEST_BRIEF_NUMBER,
   LEFT_OPEN,
-  LONGEST_BRIEF_TEXT,
   NOT_NEEDED,
   USUAL_DETAIL,
   USUAL_SIDE,
 } from '../../../contract/images/briefs.ts';
+import { LARGEST_BRIEF_NUMBER, LONGEST_BRIEF_TEXT } from '../../../contract/limits.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
 

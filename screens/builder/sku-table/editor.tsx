@@ -1,11 +1,11 @@
 import { Alert } from 'antd';
 import { memo, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { MOST_SKUS } from '../../../contract/limits.ts';
 import {
   type DraftForm,
   type DraftSku,
   emptySku,
-  MOST_SKUS,
   type PickedImages,
 } from '../../../contract/listings/drafts.ts';
 import { hasOwnPrices } from '../../../contract/skus/matrix.ts';

@@ -6,11 +6,10 @@ import {
   type BriefMode,
   type BriefNumber,
   type ImagePromptSettings,
-  LARGEST_BRIEF_NUMBER,
   LEFT_OPEN,
-  LONGEST_BRIEF_TEXT,
   NOT_NEEDED,
 } from '../../../contract/images/briefs.ts';
+import { LARGEST_BRIEF_NUMBER, LONGEST_BRIEF_TEXT } from '../../../contract/limits.ts';
 import { typedPositiveCount } from '../../kit/typed-counts.ts';
 import { TypedInput } from '../../kit/typed-input.tsx';
 import { useTypedText } from '../../kit/typed-text.ts';

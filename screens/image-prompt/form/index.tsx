@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { asksFor, LONGEST_DRAFT_NAME, type LocalForm } from '../../../contract/images/briefs.ts';
+import { asksFor, type LocalForm } from '../../../contract/images/briefs.ts';
+import { LONGEST_BRIEF_NAME } from '../../../contract/limits.ts';
 import { type BriefFields, BriefText, FieldRow, LongText } from './fields.tsx';
 import { Section } from './section.tsx';
 import { Sizes } from './sizes.tsx';
@@ -79,7 +80,7 @@ function LocalFields({ mode, locked, local }: BriefFields & { local: NonNullable
     <>
       <LongText
         {...textsOf('name', mode)}
-        maxLength={LONGEST_DRAFT_NAME}
+        maxLength={LONGEST_BRIEF_NAME}
         value={values.name}
         disabled={locked}
         send={name => change({ name })}

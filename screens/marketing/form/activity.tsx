@@ -1,4 +1,5 @@
 import { Checkbox, Select } from 'antd';
+import { LONGEST_ACTIVITY_NAMES, LONGEST_ACTIVITY_NOTE } from '../../../contract/limits.ts';
 import {
   canBeDaily,
   canRenew,
@@ -8,8 +9,6 @@ import {
   hasTimes,
   isCoupon,
   isPromotion,
-  LONGEST_NAMES,
-  LONGEST_NOTE,
   MARKETING_KIND_NAMES,
   MARKETING_KINDS,
   type MarketingKind,
@@ -52,7 +51,7 @@ export function Activity({ form }: { form: MarketingPlanForm }) {
           <TypedInput
             aria-label="活动名称"
             value={name}
-            send={text => plan.patch({ name: shortText(text, '活动名称', LONGEST_NAMES[kind]) })}
+            send={text => plan.patch({ name: shortText(text, '活动名称', LONGEST_ACTIVITY_NAMES[kind]) })}
           />
         </Field>
         {isPromotion(form) && (
@@ -85,11 +84,11 @@ export function Activity({ form }: { form: MarketingPlanForm }) {
                 onChange={customer_type => plan.patch({ customer_type })}
               />
             </Field>
-            <Field caption={`活动备注（最多${LONGEST_NOTE}字）`} className="activity-note">
+            <Field caption={`活动备注（最多${LONGEST_ACTIVITY_NOTE}字）`} className="activity-note">
               <TypedInput
                 aria-label="活动备注"
                 value={note}
-                send={text => plan.patch({ note: shortText(text, '活动备注', LONGEST_NOTE) })}
+                send={text => plan.patch({ note: shortText(text, '活动备注', LONGEST_ACTIVITY_NOTE) })}
               />
             </Field>
           </>

@@ -1,8 +1,8 @@
 import { UploadOutlined } from '@ant-design/icons';
 import { type ReactNode, useState } from 'react';
-import { isSmallPhoto } from '../../../contract/image-limits.ts';
 import type { PlanMaterial } from '../../../contract/images/plans.ts';
 import type { PhotoRole } from '../../../contract/products/attachments.ts';
+import { isSmallPhoto } from '../../../contract/products/photo-fault.ts';
 import { photoOfSku } from '../../../contract/products/photos.ts';
 import { LargePhotos } from '../../kit/large-photos.tsx';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';

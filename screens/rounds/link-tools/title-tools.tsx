@@ -1,5 +1,5 @@
 import { Input } from 'antd';
-import { typedTitle } from '../../../contract/listings/text-limits.ts';
+import { typedTitle } from '../../../contract/listings/typed-texts.ts';
 import type { TitleEntry } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';

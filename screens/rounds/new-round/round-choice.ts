@@ -1,11 +1,7 @@
+import { MAX_ROUND_STORES, MOST_ROUND_LINKS } from '../../../contract/limits.ts';
 import type { NewRound } from '../../../contract/rounds/actions.ts';
 import type { RoundSource } from '../../../contract/rounds/source.ts';
-import {
-  MAX_ROUND_STORES,
-  MOST_LINKS,
-  type MultiLinkPlanState,
-  type MultiLinkRound,
-} from '../../../contract/rounds/state.ts';
+import type { MultiLinkPlanState, MultiLinkRound } from '../../../contract/rounds/state.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
@@ -223,7 +219,7 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
     },
 
     setLinkCount(count) {
-      const linkCount = Math.min(Math.max(Math.trunc(count || 1), 1), MOST_LINKS);
+      const linkCount = Math.min(Math.max(Math.trunc(count || 1), 1), MOST_ROUND_LINKS);
       if (!state().running && linkCount !== state().linkCount) choose({ linkCount });
     },
 

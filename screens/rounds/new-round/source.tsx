@@ -1,7 +1,8 @@
 import { Alert } from 'antd';
 import { useState } from 'react';
+import { MOST_SELLING_POINTS } from '../../../contract/limits.ts';
 import { amountText } from '../../../contract/money.ts';
-import { MOST_SELLING_POINTS, type RoundSource } from '../../../contract/rounds/source.ts';
+import type { RoundSource } from '../../../contract/rounds/source.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { localImageUrl } from '../../kit/local-image.ts';

@@ -1,5 +1,6 @@
+import { MAX_ROUND_STORES } from '../../../contract/limits.ts';
 import type { RoundStore } from '../../../contract/rounds/publishing.ts';
-import { MAX_ROUND_STORES, type MultiLinkRound } from '../../../contract/rounds/state.ts';
+import type { MultiLinkRound } from '../../../contract/rounds/state.ts';
 
 /** A store that the product is for. */
 export interface TaskStore extends RoundStore {

@@ -1,6 +1,6 @@
 import { Checkbox, InputNumber } from 'antd';
 import { useState } from 'react';
-import { MAX_ROUND_STORES } from '../../../contract/rounds/state.ts';
+import { MAX_ROUND_STORES } from '../../../contract/limits.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
 import type { ChoiceProps, RoundChoiceState } from './round-choice.ts';
 import { isFree, type StoreChoice } from './store-choices.ts';

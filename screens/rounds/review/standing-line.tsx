@@ -1,7 +1,7 @@
 import { CaretRightOutlined, PauseOutlined, SendOutlined } from '@ant-design/icons';
 import dayjs from 'dayjs';
 import type { ReactNode } from 'react';
-import { TITLE_LENGTH } from '../../../contract/listings/text-limits.ts';
+import { TITLE_LENGTH } from '../../../contract/limits.ts';
 import { slotState } from '../../../contract/rounds/slots.ts';
 import type { ImageChange, MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';

@@ -1,5 +1,5 @@
 import { memo, useCallback } from 'react';
-import { LONGEST_SPEC_VALUE } from '../../../contract/listings/text-limits.ts';
+import { LONGEST_SPEC_VALUE } from '../../../contract/limits.ts';
 import { amountText, isLoss, typedNumber } from '../../../contract/money.ts';
 import type { Amount, ListedRow, RowEdit } from '../../../contract/sourcing/preview.ts';
 import { goSideways, TextCell, TickAll } from '../../kit/sku-table/index.ts';

@@ -1,5 +1,5 @@
 import type { Payload } from '../../../contract/commands/index.ts';
-import { TITLE_LENGTH } from '../../../contract/listings/text-limits.ts';
+import { TITLE_LENGTH } from '../../../contract/limits.ts';
 import { asList, requiredText } from '../../../contract/payload.ts';
 import { now } from '../../clock.ts';
 import type { Records } from '../../database.ts';

@@ -1,4 +1,4 @@
-import { MOST_SKUS } from '../../../contract/listings/drafts.ts';
+import { MOST_SKUS } from '../../../contract/limits.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import type { PricingRule, SingleSpuMapping, SingleSpuMatrix } from '../../../contract/skus/matrix.ts';
 import { messageOf } from '../../../platform/failure.ts';

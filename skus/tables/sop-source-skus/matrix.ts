@@ -1,5 +1,4 @@
-import { MOST_SKUS } from '../../../contract/listings/drafts.ts';
-import { LONGEST_SPEC_VALUE } from '../../../contract/listings/text-limits.ts';
+import { LONGEST_SPEC_VALUE, MOST_SKUS } from '../../../contract/limits.ts';
 import type { PricingRule, SkuMapping, SkuMatrix, SkuMatrixRow } from '../../../contract/skus/matrix.ts';
 import { count, forbidden } from '../../../contract/skus/sop-sku-limits.ts';
 import type { SourceSnapshot, SourceSpu } from '../../../contract/skus/source-tables.ts';

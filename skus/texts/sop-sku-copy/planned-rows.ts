@@ -1,4 +1,5 @@
-import { EMOJI, LONGEST_SPEC_VALUE } from '../../../contract/listings/text-limits.ts';
+import { LONGEST_SPEC_VALUE } from '../../../contract/limits.ts';
+import { EMOJI } from '../../../contract/listings/typed-texts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/products/preparation.ts';
 import { count, DIMENSIONS } from '../../../contract/skus/sop-sku-limits.ts';

@@ -1,4 +1,4 @@
-import { EMOJI } from '../../../contract/listings/text-limits.ts';
+import { EMOJI } from '../../../contract/listings/typed-texts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { OriginalValues, SkuCopyRule, SkuDimension, SkuValues } from '../../../contract/skus/texts.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -1,4 +1,4 @@
-import { TITLE_LENGTH } from '../../../contract/listings/text-limits.ts';
+import { TITLE_LENGTH } from '../../../contract/limits.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { confirmedFacts } from '../../../contract/products/fact-texts.ts';
 import type { ExecutionPolicy, ProductPlan } from '../../../contract/products/plan.ts';

@@ -1,7 +1,7 @@
 import type { ImageDraft } from '../../../contract/images/plans.ts';
 import { type ContentBundle, isWaiting } from '../../../contract/images/suite.ts';
+import { TITLE_LENGTH } from '../../../contract/limits.ts';
 import { skuLabel } from '../../../contract/listings/drafts.ts';
-import { TITLE_LENGTH } from '../../../contract/listings/text-limits.ts';
 import { asList, isFilled, isRecord, isTooDeep } from '../../../contract/payload.ts';
 import { confirmedFacts } from '../../../contract/products/fact-texts.ts';
 import type { ProductPlan } from '../../../contract/products/plan.ts';

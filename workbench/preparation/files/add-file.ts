@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
-import { MOST_PRODUCT_FILES } from '../../../contract/image-limits.ts';
+import { MOST_PRODUCT_FILES } from '../../../contract/limits.ts';
 import type { Attachment } from '../../../contract/products/attachments.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { bytesDigest, currentDigest } from '../../../platform/digest.ts';

@@ -1,5 +1,5 @@
-import { MOST_IMAGES } from '../../../contract/image-limits.ts';
 import type { OneclickReceipt, PendingOneclickImages } from '../../../contract/images/oneclick-adoption.ts';
+import { MOST_IMAGES } from '../../../contract/limits.ts';
 import type { OperatedSet, SelectedImage } from '../../../images/oneclick/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { forgetCheck } from '../changes.ts';

@@ -1,4 +1,5 @@
-import { type DraftForm, type DraftSku, MOST_SKUS, USUAL_STOCK } from '../../../contract/listings/drafts.ts';
+import { MOST_SKUS } from '../../../contract/limits.ts';
+import { type DraftForm, type DraftSku, USUAL_STOCK } from '../../../contract/listings/drafts.ts';
 import { unusableField } from '../../../contract/listings/usable-form.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';

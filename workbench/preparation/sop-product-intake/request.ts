@@ -1,3 +1,4 @@
+import { type ImageFormat, imageFormat } from '../../../contract/images/formats.ts';
 import {
   LARGEST_IMAGE,
   LARGEST_IMAGE_MB,
@@ -5,8 +6,7 @@ import {
   LARGEST_PHOTOS_MB,
   LONGEST_UNIT,
   MOST_PHOTOS,
-} from '../../../contract/image-limits.ts';
-import { type ImageFormat, imageFormat } from '../../../contract/images/formats.ts';
+} from '../../../contract/limits.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import type { PhotoRole } from '../../../contract/products/attachments.ts';
 import {

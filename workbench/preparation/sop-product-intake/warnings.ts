@@ -1,6 +1,6 @@
-import { isSmallPhoto } from '../../../contract/image-limits.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { PhotoRole } from '../../../contract/products/attachments.ts';
+import { isSmallPhoto } from '../../../contract/products/photo-fault.ts';
 import type { IntakeSku } from '../../../contract/products/photo-recognition.ts';
 import type { SeenPhoto } from './seen-photos.ts';
 import { shows } from './sku-candidates.ts';

@@ -1,4 +1,4 @@
-import { LARGEST_PHOTOS, LARGEST_PHOTOS_MB, MOST_PHOTOS } from '../../../../contract/image-limits.ts';
+import { LARGEST_PHOTOS, LARGEST_PHOTOS_MB, MOST_PHOTOS } from '../../../../contract/limits.ts';
 import type { HandedPhoto } from '../../../../contract/products/entry.ts';
 import { photoFault, UNREADABLE } from '../../../../contract/products/photo-fault.ts';
 import { invokeInBackground } from '../../../kit/command.ts';

@@ -1,4 +1,4 @@
-import { isSmallPhoto } from '../../../../contract/image-limits.ts';
+import { isSmallPhoto } from '../../../../contract/products/photo-fault.ts';
 import type { IntakeReceipt } from '../../../../contract/products/photo-recognition.ts';
 import { TOO_SMALL } from '../../photos/roles.ts';
 import { type IntakePhoto, isKnown } from './photo-role-and-skus.ts';

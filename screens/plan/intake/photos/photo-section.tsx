@@ -1,7 +1,7 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useState, useSyncExternalStore } from 'react';
-import { MOST_PHOTOS } from '../../../../contract/image-limits.ts';
+import { MOST_PHOTOS } from '../../../../contract/limits.ts';
 import { FilesButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { useModelPrice } from '../../../kit/page/index.ts';

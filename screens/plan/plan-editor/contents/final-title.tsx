@@ -1,6 +1,6 @@
 import { Input } from 'antd';
 import { useState } from 'react';
-import { TITLE_LENGTH } from '../../../../contract/listings/text-limits.ts';
+import { TITLE_LENGTH } from '../../../../contract/limits.ts';
 import type { ProductPlan, TitleSource } from '../../../../contract/products/plan.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';

@@ -1,6 +1,6 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import { skuLabel } from '../../../../contract/listings/drafts.ts';
-import { specValueFault } from '../../../../contract/listings/text-limits.ts';
+import { specValueFault } from '../../../../contract/listings/typed-texts.ts';
 import type { CopyInfo } from '../../../../contract/products/copy-skills.ts';
 import { repeatedSkus, SKU_FAULTS } from '../../../../contract/readiness/skus.ts';
 import { values } from '../../../../contract/skus/sop-sku-limits.ts';

@@ -1,7 +1,7 @@
 import { SaveOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { type FocusEvent, useLayoutEffect, useRef, useState } from 'react';
-import { TITLE_LENGTH } from '../../../../contract/listings/text-limits.ts';
+import { TITLE_LENGTH } from '../../../../contract/limits.ts';
 import type { CopySkill, CopyValues } from '../../../../contract/products/copy-skills.ts';
 import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';

@@ -1,4 +1,4 @@
-import { TITLE_LENGTH } from '../../../../contract/listings/text-limits.ts';
+import { TITLE_LENGTH } from '../../../../contract/limits.ts';
 
 interface Props {
   title: string;

@@ -1,8 +1,8 @@
 import { extname } from 'node:path';
 import type { Payload } from '../../../../contract/commands/index.ts';
-import { MOST_DETAILS, MOST_IMAGES } from '../../../../contract/image-limits.ts';
 import { IMAGE_EXTENSIONS } from '../../../../contract/images/formats.ts';
 import type { ImageSlot } from '../../../../contract/images/suite.ts';
+import { MOST_DETAILS, MOST_IMAGES } from '../../../../contract/limits.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/products/orders.ts';
 import { isQualification } from '../../../../contract/products/photos.ts';

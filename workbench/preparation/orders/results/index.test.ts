@@ -12,7 +12,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../../../contract/commands/index.ts';
-import { LARGEST_IMAGE } from '../../../../contract/image-limits.ts';
+import { LARGEST_IMAGE } from '../../../../contract/limits.ts';
 import type { AssetCategory, DraftForm } from '../../../../contract/listings/drafts.ts';
 import type { ProductionRequest } from '../../../../contract/products/orders.ts';
 import { PIXEL, startService } from '../../../../host/sop-api/test-service.ts';

@@ -1,8 +1,8 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
-import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../../contract/image-limits.ts';
 import { acceptedImages } from '../../../../contract/images/oneclick-adoption.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../../contract/limits.ts';
 import {
   type AssetCategory,
   DRAFT_IMAGES,

@@ -1,5 +1,5 @@
+import { TITLE_LENGTH } from '../../../../contract/limits.ts';
 import type { DraftForm } from '../../../../contract/listings/drafts.ts';
-import { TITLE_LENGTH } from '../../../../contract/listings/text-limits.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import type { Work } from '../../work.ts';
 

@@ -1,5 +1,5 @@
 import type { ImageSlot } from '../../../../contract/images/suite.ts';
-import { TITLE_LENGTH } from '../../../../contract/listings/text-limits.ts';
+import { TITLE_LENGTH } from '../../../../contract/limits.ts';
 import {
   COPY_SKILLS,
   type CopySkill,

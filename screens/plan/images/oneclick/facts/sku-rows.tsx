@@ -1,5 +1,5 @@
 import type { InputHTMLAttributes } from 'react';
-import { LONGEST_UNIT } from '../../../../../contract/image-limits.ts';
+import { LONGEST_UNIT } from '../../../../../contract/limits.ts';
 import { type DraftSku, skuLabel } from '../../../../../contract/listings/drafts.ts';
 import type { IntakeValue, ReceiptSku } from '../../../../../contract/products/photo-recognition.ts';
 import { TextCell } from '../../../../kit/sku-table/index.ts';

@@ -1,6 +1,6 @@
 import type { StatedPhoto } from '../../../../../contract/images/source-images.ts';
 import { type DraftSku, emptySku } from '../../../../../contract/listings/drafts.ts';
-import { typedSpecValue } from '../../../../../contract/listings/text-limits.ts';
+import { typedSpecValue } from '../../../../../contract/listings/typed-texts.ts';
 import { isRecord } from '../../../../../contract/payload.ts';
 import {
   INTAKE_VALUES,

@@ -1,9 +1,4 @@
-/** What the marketplace takes as a text of a listing. */
-
-export const LONGEST_SPEC_VALUE = 30;
-export const LONGEST_TITLE = 200;
-/** What the title of a planned listing has exactly. */
-export const TITLE_LENGTH = 30;
+import { LONGEST_SPEC_VALUE, LONGEST_TITLE } from '../limits.ts';
 
 export const EMOJI = /\p{Emoji_Presentation}|\uFE0F|\u20E3/u;
 
