@@ -12,6 +12,7 @@ const FOLDERS = [
   'readers',
   'sourcing',
   'images',
+  'skus',
   'workbench',
   'host',
   'sidecar',
