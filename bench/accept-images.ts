@@ -1,14 +1,15 @@
 import { truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import type { ConnectorPlanView, SetReview } from '../contract/images/production.ts';
+import type { ConnectorPlanView } from '../contract/images/making.ts';
+import type { SetReview } from '../contract/images/reviews.ts';
 import { pathOf } from '../images/connector/image-files.ts';
-import type { ConnectorSlot, MadeSlot } from '../images/connector/plan-record.ts';
-import { openPlans } from '../images/connector/plans.ts';
+import type { ConnectorSlot, MadeSlot } from '../images/connector/plan-fields.ts';
 import { questionOf } from '../images/connector/reviews/set-review.ts';
+import { openPlans } from '../images/connector/stored-plans.ts';
 import { fileDigests } from '../platform/digest.ts';
 import { replaceFile } from '../platform/files.ts';
-import { requestFolder } from '../workbench/preparation/files/index.ts';
+import { requestFolder } from '../workbench/preparation/files/job-files.ts';
 import { grainy } from './ai-image.ts';
 import { type Order, withOrder } from './image-run.ts';
 

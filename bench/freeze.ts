@@ -1,5 +1,5 @@
-import { capture } from '../skus/rounds/multi-link-freeze-source.ts';
-import { testBoundProduct } from '../skus/rounds/test-bound-product.ts';
+import { capture } from '../workbench/rounds/multi-link-freeze-source.ts';
+import { testBoundProduct } from '../workbench/rounds/test-bound-product.ts';
 
 const ROUNDS = 51;
 

@@ -1,9 +1,9 @@
 import { copyFile, mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import type { ExportedInstruction, ImagePromptPreview } from '../contract/images/briefs.ts';
+import type { ExportedInstruction, ImagePromptPreview } from '../contract/images/image-prompt-form.ts';
 import { openWindowless } from '../host/test-windowless.ts';
-import { MAIN_BRIEF } from '../images/local/sop-image-prompt/test-instructions.ts';
+import { MAIN_BRIEF } from '../images/designer-briefs/sop-image-prompt/test-instructions.ts';
 import { fileDigests } from '../platform/digest.ts';
 import { testRoot } from '../sidecar/test-process.ts';
 import { largePhotos } from './attachments.ts';

@@ -1,7 +1,7 @@
 import type { ProductFact } from '../contract/products/preparation.ts';
+import { freezeSources } from '../images/design/photos/sop-source-images.ts';
 import type { PlannedProduct } from '../images/plans/planned-product.ts';
 import { testAttachment, testPlannedProduct, testSku } from '../images/plans/test-planned-product.ts';
-import { freezeSources } from '../skus/photos/sop-source-images.ts';
 
 const ROWS = Array.from({ length: 100 }, (_, row) => row);
 const FIELDS = ['特点', '用途', '材质', '尺寸', '结构', '包装清单', '品牌', '型号', '颜色', '注意事项'];

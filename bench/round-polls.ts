@@ -1,6 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { MOST_ROUND_LINKS } from '../contract/limits.ts';
-import { IMAGES_OF_LINK } from '../contract/rounds/state.ts';
+import { IMAGES_OF_LINK, MOST_ROUND_LINKS } from '../contract/limits.ts';
 import { EARLIER_VERSION } from '../sidecar/rounds/test-finished-round.ts';
 import { clicksOn } from '../tests/setup/clicks.ts';
 import { projectFolder } from '../tests/setup/program.ts';

@@ -4,8 +4,8 @@ import type { SourcingImage, SourcingPreview } from '../contract/sourcing/previe
 import type { QueuedPreview } from '../contract/sourcing/records.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { replaceFile } from '../platform/files.ts';
+import { prepare } from '../sourcing/new-offer.ts';
 import { pictureFolder } from '../sourcing/pictures.ts';
-import { prepare } from '../sourcing/preview.ts';
 import { applyRows } from '../sourcing/row-edits.ts';
 import { sampleOffer, sampleSku } from '../sourcing/test-offers.ts';
 import { openProgram } from '../tests/setup/program.ts';

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { launchBrowser } from '../platform/desktop/browser.ts';
+import { launchBrowser } from '../platform/desktop/browser-process.ts';
 import { projectFolder } from '../tests/setup/program.ts';
 import { firstPaint } from './first-paint.ts';
 import { medianRatio } from './median-ratio.ts';

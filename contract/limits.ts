@@ -79,3 +79,6 @@ export const LONGEST_ACTIVITY_NOTE = 15;
 export const MOST_ATTACHMENTS = 5;
 export const LARGEST_ATTACHMENT_MB = 10;
 export const LARGEST_ATTACHMENTS_MB = 20;
+
+/** How many main images a link has. */
+export const IMAGES_OF_LINK = 10;

@@ -1,5 +1,5 @@
 import type { Payload } from './commands/declare.ts';
-import { NOT_UNDERSTOOD } from './phrases.ts';
+import { NOT_UNDERSTOOD } from './recognized-messages.ts';
 
 /** A payload doesn't have the form that its command needs. */
 export class PayloadError extends Error {}
@@ -56,4 +56,9 @@ export function count(payload: object, key: string, otherwise: number): number {
 /** Refuses a payload because of this field. Its name is for whoever wrote the sender, not for the seller. */
 export function refuseField(key: string): never {
   throw new PayloadError(NOT_UNDERSTOOD, { cause: key });
+}
+
+/** Whether a cell of a source table has a value. */
+export function isGiven(value: unknown): boolean {
+  return value !== undefined && value !== null && value !== '';
 }

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { leavesDoubt } from './phrases.ts';
 import { SELLER_TEXTS, sellerText } from './seller-texts.ts';
+import { leavesDoubt } from './unclear-failures.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 const FOLDERS = [

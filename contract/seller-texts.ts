@@ -1,4 +1,4 @@
-import { NOT_CLICKABLE, REVISION_CONFLICT, SAME_ERROR_AGAIN } from './phrases.ts';
+import { NOT_CLICKABLE, REVISION_CONFLICT, SAME_ERROR_AGAIN } from './recognized-messages.ts';
 
 /**
  * What the seller reads, each followed by the refusals that it stands for: other programs know those in their own words. “…”

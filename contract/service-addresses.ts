@@ -73,3 +73,14 @@ export const OBJECT_STORAGE = {
 
 /** Where the market regulator publishes the advertising law and how it reads it. */
 export const ADVERTISING_REGULATOR = 'https://www.samr.gov.cn/ggjgs/';
+
+/**
+ * Whether an address leads to one of these domains, or to a host below it, and by nothing but https: a page's answer may name
+ * any address.
+ */
+export function isOnDomains(address: URL | null, domains: string[]): address is URL {
+  if (!address) return false;
+  const { protocol, username, password, port, hostname } = address;
+  if (protocol !== 'https:' || username || password || port) return false;
+  return domains.some(domain => hostname === domain || hostname.endsWith(`.${domain}`));
+}

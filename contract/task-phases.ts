@@ -194,3 +194,12 @@ function endOf(live: TaskExecutionStatus | undefined): string {
   if (!live) return '';
   return live.state === '已计划' ? OPEN : live.finished_at || OPEN;
 }
+
+/** The phases of products that are not finished, in the order in which the seller reads them. */
+export const OPEN_PHASES = ['running', 'paused', 'waiting', 'failed', 'uncertain'] as const;
+
+/** A day with such products. Only phases with products are named. */
+export interface OpenDay extends Partial<Record<(typeof OPEN_PHASES)[number], number>> {
+  /** YYYY-MM-DD */
+  publish_date: string;
+}

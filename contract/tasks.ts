@@ -256,15 +256,6 @@ export interface TaskSku {
   store_prices?: { store: string; price: number }[];
 }
 
-/** The phases of products that are not finished, in the order in which the seller reads them. */
-export const OPEN_PHASES = ['running', 'paused', 'waiting', 'failed', 'uncertain'] as const;
-
-/** A day with such products. Only phases with products are named. */
-export interface OpenDay extends Partial<Record<(typeof OPEN_PHASES)[number], number>> {
-  /** YYYY-MM-DD */
-  publish_date: string;
-}
-
 export function taskKey(recordId: string, storeId: string): string {
   return `${recordId}:${storeId}`;
 }

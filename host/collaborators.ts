@@ -19,7 +19,7 @@ import type { SkuRulesPreview, SourceCapture } from '../contract/rounds/frozen-s
 import type { PendingReview } from '../contract/rounds/publishing.ts';
 import type { BuilderSkuCopyRequest } from '../contract/skus/texts.ts';
 import type { ImageConnector } from '../images/connector/index.ts';
-import type { ImageInstructions } from '../images/local/sop-image-prompt/index.ts';
+import type { ImageInstructions } from '../images/designer-briefs/sop-image-prompt/index.ts';
 import type { OneclickSets } from '../images/oneclick/index.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Approve } from '../workbench/preparation/work.ts';

@@ -1,6 +1,6 @@
 import { channelCommands } from '../images/connector/channel-commands.ts';
 import { suiteCommands } from '../images/connector/suite-commands.ts';
-import { instructionCommands } from '../images/local/sop-image-prompt/commands.ts';
+import { instructionCommands } from '../images/designer-briefs/sop-image-prompt/commands.ts';
 import { traceOf } from '../platform/failure.ts';
 import { sourcingCommands } from '../sourcing/commands.ts';
 import type { Host, HostAnswers, WorkbenchAnswers } from './collaborators.ts';
@@ -10,11 +10,11 @@ import { commandsNotOpenYet } from './not-open-yet.ts';
 import { readyWorkbench } from './ready-workbench.ts';
 import { roundsCommands } from './rounds/index.ts';
 import { shellCommands } from './shell.ts';
-import { startImagesAfter } from './sop-workbench/adopted-images.ts';
 import { withChosenFiles, withConfirmationRecord } from './sop-workbench/chosen-files.ts';
+import { startImagesAfter } from './sop-workbench/images-after-adoption.ts';
 import { workbenchCommands } from './sop-workbench/index.ts';
+import { productCommands } from './sop-workbench/product-commands.ts';
 import { productEntryCommands } from './sop-workbench/product-entry.ts';
-import { productCommands } from './sop-workbench/products.ts';
 
 /** One line for each subsystem. */
 const subsystems = {

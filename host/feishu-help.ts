@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { UNPACK_AGAIN } from '../contract/phrases.ts';
+import { UNPACK_AGAIN } from '../contract/recognized-messages.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import { refuse } from '../platform/refusal.ts';
 import { waitAtMost } from '../platform/wait.ts';

@@ -19,7 +19,7 @@ import {
   createProduction,
   type ProductionOptions,
 } from '../images/providers/multi-link-image-provider/index.ts';
-import type { ImageProduction } from '../images/providers/multi-link-image-provider/request.ts';
+import type { ImageProduction } from '../images/providers/multi-link-image-provider/order-types.ts';
 import type { ImageTransport } from '../images/providers/transport.ts';
 import { traceOf } from '../platform/failure.ts';
 import { nativeImage } from '../platform/images.ts';

@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { constants, Script } from 'node:vm';
 import { APP_TITLE } from '../contract/app.ts';
 import { showError } from '../platform/error-box.ts';
-import { LOCAL_SIDECAR } from './sidecar/command.ts';
+import { LOCAL_SIDECAR } from './sidecar/executable.ts';
 
 // The only script inside the packaged executable. The program's code is beside the executable, in `resources/app`. So
 // the executable can also run the local sidecar.

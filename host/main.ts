@@ -1,4 +1,4 @@
 import { findPaths } from './paths.ts';
-import { runProgram } from './program.ts';
+import { runProgram } from './start-and-end.ts';
 
 await runProgram(findPaths());

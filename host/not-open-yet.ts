@@ -1,4 +1,4 @@
-import { NOT_OPEN_YET } from '../contract/phrases.ts';
+import { NOT_OPEN_YET } from '../contract/recognized-messages.ts';
 import { Refusal } from '../platform/refusal.ts';
 
 /** The host's commands that have no function yet. */

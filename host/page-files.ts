@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
 import { IMAGE_FORMATS } from '../contract/images/formats.ts';
-import { localImagePath } from '../contract/images/local-image.ts';
+import { localImagePath } from '../contract/images/image-address.ts';
 import type { Served } from '../platform/desktop/index.ts';
 import { insideFolder, isBelow, readIfPresent } from '../platform/files.ts';
 

@@ -11,7 +11,8 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { ensureLocalPaths, ensureSettings } from './paths.ts';
+import { ensureSettings } from './first-settings.ts';
+import { ensureLocalPaths } from './paths.ts';
 
 test('the project root is the true path, also when it was typed in another way', async () => {
   const typed = import.meta.resolve('./paths.ts').replace(/\/[A-Z]:\//, drive => drive.toLowerCase());

@@ -1,8 +1,7 @@
-import { appendFileSync, copyFileSync, existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
+import { appendFileSync, mkdirSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { DRAFT_IMAGES } from '../contract/listings/drafts.ts';
-import { renameSafely } from '../platform/files.ts';
 
 export interface Paths {
   /** The project root. All files that the program writes are below it. */
@@ -22,8 +21,6 @@ const LOCAL_FOLDERS = [
   'runtime/sop-api',
   '店铺Chromium快捷方式浏览器',
 ];
-
-const SEEDED_SETTINGS = ['settings.json', 'model-settings.json'];
 
 /**
  * A packaged program is in `resources/app` beside its executable. Everywhere else, it is a developer's checkout.
@@ -49,32 +46,9 @@ function truePath(folder: string): string {
   }
 }
 
-/** A test version for one store's marketing. It has a title of its own and installs no updates. */
-export function isMarketingTest(root: string): boolean {
-  return existsSync(join(root, 'marketing-test-mode.json'));
-}
-
-/** No image is really made. The marker of the test mode must be there, too. */
-export function isImageSimulation(): boolean {
-  return process.argv.includes('--image-simulation');
-}
-
 /** Creates the folders that the program needs. */
 export function ensureLocalPaths({ root }: Paths): void {
   for (const folder of LOCAL_FOLDERS) mkdirSync(join(root, folder), { recursive: true });
   // The folders may be there already, made by an administrator. Then only writing shows that the user can't write.
   appendFileSync(join(root, 'runtime', 'instance.lock'), '');
-}
-
-/** Gives a newly installed program its first settings. Only one process may do this at a time. */
-export async function ensureSettings({ root, resources, packaged }: Paths): Promise<void> {
-  const settings = join(root, 'config');
-  const shipped = join(resources, 'config');
-  if (!packaged || existsSync(settings) || !existsSync(shipped)) return;
-  // The folder gets its name when it is complete. If the program ends before that, the next start begins again.
-  const unfinished = `${settings}.new`;
-  rmSync(unfinished, { recursive: true, force: true });
-  mkdirSync(unfinished);
-  for (const name of SEEDED_SETTINGS) copyFileSync(join(shipped, name), join(unfinished, name));
-  await renameSafely(unfinished, settings);
 }

@@ -79,7 +79,7 @@ export function openProductReader({ root, desktop, comeBack, log }: Surroundings
 
 /** Saves the page as it is at this moment, for whoever teaches the program to read it. Returns the path of the file. */
 async function savePage(window: ForeignWindow, folder: string): Promise<string> {
-  const { platformURL } = await import('../readers/platform-url.ts');
+  const { platformURL } = await import('../readers/product-link.ts');
   platformURL(await window.address());
   const html = await window.run(await pageScript(new URL('./whole-page.page.ts', import.meta.url)));
   if (typeof html !== 'string' || !html.startsWith('<!DOCTYPE html>')) throw refuse('没有读到完整的页面');

@@ -1,9 +1,9 @@
 import { COMMANDS, type CommandsTo, type CommandType, type Invoke } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
-import { leavesDoubt } from '../contract/phrases.ts';
+import { leavesDoubt } from '../contract/unclear-failures.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import { messageOf } from '../platform/failure.ts';
-import type { Sourcing, SourcingOptions } from '../sourcing/create.ts';
+import type { Sourcing, SourcingOptions } from '../sourcing/index.ts';
 import type { Host } from './collaborators.ts';
 import type { LastingWork } from './lasting-work.ts';
 import { withTimeLimit } from './sop-api/time-limit.ts';
@@ -58,7 +58,7 @@ export function openSourcing(surroundings: Surroundings): HostSourcing {
     })) as Invoke;
 
   async function load(): Promise<Sourcing> {
-    loading ??= import('../sourcing/create.ts').then(({ create }) => {
+    loading ??= import('../sourcing/index.ts').then(({ create }) => {
       sourcing = create({
         root,
         comeBack,

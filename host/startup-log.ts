@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { maskSecrets } from '../contract/mask.ts';
+import { maskSecrets } from '../contract/mask-secrets.ts';
 import { logWriter } from '../platform/log-file.ts';
 
 /** Writes one entry. It never throws: no work may stop because the log can't be written. */

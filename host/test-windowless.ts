@@ -3,11 +3,12 @@ import { fileURLToPath } from 'node:url';
 import type { SidecarEvent } from '../contract/events.ts';
 import type { Desktop, Question } from '../platform/desktop/index.ts';
 import { openImageServices } from './image-services.ts';
-import { ensureLocalPaths, isImageSimulation } from './paths.ts';
+import { ensureLocalPaths } from './paths.ts';
 import { createRouter } from './router/index.ts';
 import { createSidecar } from './sidecar/index.ts';
 import { openSourcing } from './sourcing.ts';
 import { standInHost } from './test-host.ts';
+import { isImageSimulation } from './simulation-modes.ts';
 import { openWorkbench } from './workbench.ts';
 
 const PROGRAM = fileURLToPath(new URL('..', import.meta.url)).replace(/[\\/]$/, '');

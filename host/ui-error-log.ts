@@ -1,5 +1,5 @@
 import { UI_ERROR_LIMITS, type UiErrorRecord } from '../contract/app.ts';
-import { maskSecrets } from '../contract/mask.ts';
+import { maskSecrets } from '../contract/mask-secrets.ts';
 import { refuse } from '../platform/refusal.ts';
 
 /** The log line for an error that the page reports. Only the known fields are taken, up to their longest length. */

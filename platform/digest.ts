@@ -115,3 +115,7 @@ function startThread(): (request: FileRequest) => Promise<unknown> {
     return answer.promise;
   };
 }
+
+export function same(one: unknown, other: unknown): boolean {
+  return canonicalDigest(one) === canonicalDigest(other);
+}

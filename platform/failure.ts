@@ -1,4 +1,4 @@
-import { DISK_FULL } from '../contract/phrases.ts';
+import { DISK_FULL } from '../contract/recognized-messages.ts';
 
 /** The disk is full, or the user's quota is used up. */
 const FULL = ['ENOSPC', 'EDQUOT'];

@@ -14,7 +14,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { DISK_FULL } from '../contract/phrases.ts';
+import { DISK_FULL } from '../contract/recognized-messages.ts';
 import { messageOf } from './failure.ts';
 import { DamagedFileError, insideFolder, isBelow, keepDamagedFile, readJson, replaceFile } from './files.ts';
 import { blockFile, noLinks } from './test-system.ts';

@@ -1,6 +1,6 @@
 import type { Matrix3x3, Sharp } from 'sharp';
 import { IMAGE_FORMATS, imageFormat } from '../contract/images/formats.ts';
-import { UNPACK_AGAIN } from '../contract/phrases.ts';
+import { UNPACK_AGAIN } from '../contract/recognized-messages.ts';
 import { bitmapSize, decodeBitmap, type RawPicture } from './bitmap.ts';
 import { readLimited } from './files.ts';
 import { refuse } from './refusal.ts';

@@ -1,17 +1,17 @@
 import { text } from '../contract/payload.ts';
-import {
-  type Goods,
-  type GoodsSku,
-  type ProductReference,
-  priceOf,
-  type ReferenceCoverage,
-  type ReferencePreview,
-  type ReferenceSpecification,
-  type ReviewEvidence,
+import type { ReviewEvidence } from '../contract/products/buyer-complaints.ts';
+import { priceOf } from '../contract/products/marketplace-price.ts';
+import type {
+  Goods,
+  GoodsSku,
+  ProductReference,
+  ReferenceCoverage,
+  ReferencePreview,
+  ReferenceSpecification,
 } from '../contract/products/reference.ts';
 import { keepPreview } from '../platform/preview-tokens.ts';
 import { refuse } from '../platform/refusal.ts';
-import { platformURL } from './platform-url.ts';
+import { platformURL } from './product-link.ts';
 
 type Content = Pick<ProductReference, 'specifications' | 'reference_images' | 'reference_attributes'>;
 

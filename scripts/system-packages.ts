@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { findBrowser } from '../platform/desktop/browser.ts';
+import { findBrowser } from '../platform/desktop/find-browser.ts';
 
 /** A package of the system's package manager, and a check whether it is installed. */
 interface Need {

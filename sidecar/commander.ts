@@ -18,10 +18,10 @@ import { isSameVersion } from '../contract/updates.ts';
 import { canonicalDigest } from '../platform/digest.ts';
 import { now } from './clock.ts';
 import type { Kind, Records } from './database.ts';
+import { startDueWork } from './late-scheduled-starts.ts';
 import { notFound, refuse, revisionConflict, unknownCommand } from './refusal.ts';
 import { SAMPLE_TASK } from './sample-commander-task.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
-import { startDueWork } from './start-due-work.ts';
 
 export const commanderCommands = {
   'commander.list': (_, { records }) => records.readAll(TASKS).toReversed(),

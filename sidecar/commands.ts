@@ -2,7 +2,7 @@ import type { AnswersOf } from '../contract/commands/index.ts';
 import { assistantCommands, prepareAssistant } from './assistant/index.ts';
 import { categoryCommands } from './categories.ts';
 import { commanderCommands, prepareCommander } from './commander.ts';
-import { halfCommits } from './drafts/commits.ts';
+import { halfCommits } from './drafts/draft-becomes-product.ts';
 import { draftsCommands } from './drafts/index.ts';
 import { templateCommands } from './feishu-template.ts';
 import { imageReviewCommands } from './image-reviews.ts';
@@ -17,7 +17,7 @@ import { prepareRounds, prepareStarts, roundsCommands } from './rounds/index.ts'
 import { prepareRuns, runsCommands } from './runs.ts';
 import { prepareSettings, settingsCommands } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
-import { sourcesCommands } from './sources.ts';
+import { sourcesCommands } from './source-tables.ts';
 import { prepareStores, storesCommands } from './stores.ts';
 import { systemCommands } from './system.ts';
 import { prepareBatches } from './tasks/batches.ts';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { NO_TABLES_YET } from '../contract/phrases.ts';
+import { NO_TABLES_YET } from '../contract/recognized-messages.ts';
 import type { TemplateItem, TemplateRun, TemplateStatus } from '../contract/settings.ts';
 import { writtenDigest } from '../platform/digest.ts';
 import { readJson, replaceFile } from '../platform/files.ts';

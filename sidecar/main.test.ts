@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { DISK_FULL } from '../contract/phrases.ts';
+import { DISK_FULL } from '../contract/recognized-messages.ts';
 import type { Rule } from './protocol/script.ts';
 import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts';
 

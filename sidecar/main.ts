@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { DATA_BLOCKED_EXIT, DISK_FULL_EXIT } from '../contract/phrases.ts';
+import { DATA_BLOCKED_EXIT, DISK_FULL_EXIT } from '../contract/recognized-messages.ts';
 import { isDiskFull } from '../platform/failure.ts';
 import { BlockedFileError } from '../platform/files.ts';
 import { lineReader, lineWriter } from '../platform/lines.ts';

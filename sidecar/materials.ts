@@ -12,7 +12,7 @@ import {
   PHOTOS_PLACE,
 } from '../contract/materials.ts';
 import { asList, PayloadError } from '../contract/payload.ts';
-import { builderImageCategories } from '../contract/readiness/images.ts';
+import { builderImageCategories } from '../contract/readiness/image-categories.ts';
 import { productCode } from '../contract/skus/codes.ts';
 import { storeCode } from '../contract/stores.ts';
 import { messageOf } from '../platform/failure.ts';

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { MODEL_BUSY } from '../contract/phrases.ts';
+import { MODEL_BUSY } from '../contract/recognized-messages.ts';
 import { refuse } from './refusal.ts';
 import type { Sidecar } from './sidecar.ts';
 

@@ -1,5 +1,4 @@
-import { skusByImageNames } from '../contract/images/sku-image-names.ts';
-import type { PhotoRole } from '../contract/products/attachments.ts';
+import { skusByImageNames } from '../contract/images/sku-images-by-name.ts';
 import type {
   IntakeSku,
   ModelCosts,
@@ -8,6 +7,7 @@ import type {
   RecognizedSkus,
   SkuTextOrder,
 } from '../contract/products/photo-recognition.ts';
+import type { PhotoRole } from '../contract/products/photo-roles.ts';
 import { MEASURE } from '../contract/products/private-facts.ts';
 import { canonicalDigest } from '../platform/digest.ts';
 import { MODEL_NAME, modelAnswer } from './model-answers.ts';

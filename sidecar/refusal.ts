@@ -1,4 +1,4 @@
-import { REVISION_CONFLICT } from '../contract/phrases.ts';
+import { REVISION_CONFLICT } from '../contract/recognized-messages.ts';
 import { Refusal } from '../platform/refusal.ts';
 
 export function refuse(message: string, code: string): Refusal {

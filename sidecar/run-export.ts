@@ -1,7 +1,7 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { localDay } from '../contract/days.ts';
-import { maskSecrets } from '../contract/mask.ts';
+import { maskSecrets } from '../contract/mask-secrets.ts';
 import { RUN_RECORD_DETAIL_FIELDS, type RunRecord } from '../contract/runs.ts';
 import { isDiskFull } from '../platform/failure.ts';
 import { replaceFile, reserveName } from '../platform/files.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { NO_TABLES_YET, SETUP_REQUIRED_PHRASE } from '../contract/phrases.ts';
+import { NO_TABLES_YET, SETUP_REQUIRED_PHRASE } from '../contract/recognized-messages.ts';
 import { EXPECTED_TABLES } from './feishu-template.ts';
 import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts';
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { text } from '../contract/payload.ts';
-import { SETUP_REQUIRED_PHRASE } from '../contract/phrases.ts';
+import { SETUP_REQUIRED_PHRASE } from '../contract/recognized-messages.ts';
 import type { Settings, SettingsChange } from '../contract/settings.ts';
 import { BlockedFileError, readJson } from '../platform/files.ts';
 import type { Kind, Records } from './database.ts';

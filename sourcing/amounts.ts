@@ -35,12 +35,3 @@ export function sellingPrice({
     return null;
   }
 }
-
-/** What several pieces cost, exactly, with as many decimals as one piece has. */
-export function bundleCost(cost: unknown, quantity: number): string | null {
-  if (!isAmount(cost)) return null;
-  const [whole = '', fraction = ''] = String(cost).split('.');
-  const digits = String(BigInt(whole + fraction) * BigInt(quantity)).padStart(fraction.length + 1, '0');
-  const point = digits.length - fraction.length;
-  return fraction ? `${digits.slice(0, point)}.${digits.slice(point)}` : digits;
-}

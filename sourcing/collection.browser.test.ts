@@ -22,7 +22,7 @@ import {
 } from '../tests/setup/sites/wholesale-offers.ts';
 import { type Collection, createCollection } from './collection.ts';
 import { pictureFolder } from './pictures.ts';
-import type { StepChange } from './queue/records.ts';
+import type { StepChange } from './plan-queue/records.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'collection-'));
 const profile = join(root, 'runtime', 'app-data', 'sourcing-1688');

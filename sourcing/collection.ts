@@ -9,9 +9,10 @@ import { messageOf } from '../platform/failure.ts';
 import { refuse } from '../platform/refusal.ts';
 import { type OfferReader, offerURL } from '../readers/offer-reader/index.ts';
 import { offerIdOf } from '../readers/offer-reader/links.ts';
+import { prepare } from './new-offer.ts';
+import { categoryPath, revise } from './offer-edits.ts';
 import { imagesFor } from './pictures.ts';
-import { categoryPath, prepare, revise } from './preview.ts';
-import { type OfferRecords, shownIn } from './queue/records.ts';
+import { type OfferRecords, shownIn } from './plan-queue/records.ts';
 import { applyRows } from './row-edits.ts';
 import { openUndecidedOffers } from './undecided-offers.ts';
 

@@ -1,7 +1,7 @@
 import type { AnswersOf } from '../contract/commands/index.ts';
 import { text } from '../contract/payload.ts';
 import { refuse } from '../platform/refusal.ts';
-import type { Sourcing } from './create.ts';
+import type { Sourcing } from './index.ts';
 
 interface SourcingHost {
   sourcing: { load(): Promise<Sourcing> };

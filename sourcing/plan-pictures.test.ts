@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { SourcingImage, SourcingPreview } from '../contract/sourcing/preview.ts';
+import { prepare } from './new-offer.ts';
 import { selectedImages } from './plan-pictures.ts';
-import { prepare } from './preview.ts';
 import { applyRows } from './row-edits.ts';
 import { sampleOffer, sampleSku } from './test-offers.ts';
 

@@ -1,5 +1,5 @@
 import { typedPrice } from '../contract/money.ts';
-import { asList } from '../contract/payload.ts';
+import { asList, isGiven } from '../contract/payload.ts';
 import type {
   PreviewPatch,
   RowBatch,
@@ -12,10 +12,9 @@ import type {
   SourcingRow,
 } from '../contract/sourcing/preview.ts';
 import { refuse } from '../platform/refusal.ts';
-import { isGiven } from '../skus/tables/source-rows.ts';
 import { isAmount, isSameAmount } from './amounts.ts';
-import { revise } from './preview.ts';
-import { isStock, rowsFault } from './rows.ts';
+import { revise } from './offer-edits.ts';
+import { isStock, rowsFault } from './sku-faults.ts';
 import { inOneLine, numericMeaning } from './spec-texts.ts';
 
 /** What each operation changes of a row. A missing value is refused, as an emptied field is. */

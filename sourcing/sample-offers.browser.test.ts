@@ -7,9 +7,10 @@ import { createOfferReader } from '../readers/offer-reader/index.ts';
 import { logIn, openSites, type Sites } from '../tests/setup/sites/index.ts';
 import { offerLink } from '../tests/setup/sites/wholesale.ts';
 import { CLOTH, CUP_BRUSH, STORAGE_BOX } from '../tests/setup/sites/wholesale-offers.ts';
-import { prepare, revise } from './preview.ts';
+import { prepare } from './new-offer.ts';
+import { revise } from './offer-edits.ts';
+import { templateRows } from './packs.ts';
 import { applyRows } from './row-edits.ts';
-import { templateRows } from './rows.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'sample-offers-'));
 const reader = createOfferReader({ root });

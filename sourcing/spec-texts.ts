@@ -1,4 +1,4 @@
-import { SPECS_KEPT } from '../contract/phrases.ts';
+import { SPECS_KEPT } from '../contract/recognized-messages.ts';
 import type { OfferExtract, OfferSku } from '../contract/sourcing/offers.ts';
 import type { SourcingRow } from '../contract/sourcing/preview.ts';
 

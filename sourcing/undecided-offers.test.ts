@@ -3,7 +3,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { prepare, revise } from './preview.ts';
+import { prepare } from './new-offer.ts';
+import { revise } from './offer-edits.ts';
 import { sampleOffer } from './test-offers.ts';
 import { openUndecidedOffers } from './undecided-offers.ts';
 

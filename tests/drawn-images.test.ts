@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { writeTemplate } from '../sidecar/product-template/file.ts';
+import { writeTemplate } from '../sidecar/product-template/write.ts';
 import { writeTestPhotos } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { agree, connect } from './setup/local-client.ts';

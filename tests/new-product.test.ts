@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import type { JobView } from '../contract/products/listing-jobs.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
-import { writeTemplate } from '../sidecar/product-template/file.ts';
+import { writeTemplate } from '../sidecar/product-template/write.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { JIMENG } from '../contract/service-addresses.ts';
 import { pageOf } from '../platform/desktop/index.ts';
-import { writeTemplate } from '../sidecar/product-template/file.ts';
+import { writeTemplate } from '../sidecar/product-template/write.ts';
 import { writeTestPhotos } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { holdTasks } from './setup/image-answers.ts';

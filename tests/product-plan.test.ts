@@ -10,7 +10,7 @@ import type { DraftForm } from '../contract/listings/drafts.ts';
 import type { JobView } from '../contract/products/listing-jobs.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
 import { png } from '../sidecar/drafts/test-draft.ts';
-import { writeTemplate } from '../sidecar/product-template/file.ts';
+import { writeTemplate } from '../sidecar/product-template/write.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { BY_ITSELF } from '../workbench/preparation/plan-stage/test-hand-over.ts';
 import { clicksOn } from './setup/clicks.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import { emptySku } from '../contract/listings/drafts.ts';
+import { emptySku } from '../contract/skus/new-sku.ts';
 import type { BuilderSkuCopyAction, DraftWithCopy, SkuCopyPreview } from '../contract/skus/texts.ts';
 import type { Script } from '../sidecar/protocol/script.ts';
 import { clicksOn } from './setup/clicks.ts';

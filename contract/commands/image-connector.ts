@@ -8,14 +8,10 @@ import type {
   RejectedSlot,
   Settlement,
 } from '../images/decisions.ts';
-import type {
-  ConnectorPlanView,
-  DiagnosticsView,
-  FailureReason,
-  ImagePlanState,
-  SourcePhotos,
-} from '../images/production.ts';
+import type { ConnectorPlanView, FailureReason, ImagePlanState } from '../images/making.ts';
+import type { DiagnosticsView } from '../images/provider-diagnostic.ts';
 import type { ImageRights, RightsSnapshot } from '../images/rights.ts';
+import type { SourcePhotos } from '../images/source-images.ts';
 import type { ProductView } from '../products/listing-jobs.ts';
 import { type Nothing, page } from './declare.ts';
 

@@ -1,5 +1,5 @@
-import type { ImagePromptAction, ImagePromptAnswers } from '../images/briefs.ts';
-import type { DraftEdit, ImageDraft, PlanMaterial } from '../images/plans.ts';
+import type { ImagePromptAction, ImagePromptAnswers } from '../images/image-prompt-form.ts';
+import type { DraftEdit, ImageDraft, PlanMaterial } from '../images/plan-draft.ts';
 import type { StoreStyleProfile, StoreStyleVisual } from '../images/store-styles.ts';
 import type { RuleHit } from '../products/forbidden-words.ts';
 import type { ProductView } from '../products/listing-jobs.ts';

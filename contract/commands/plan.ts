@@ -1,9 +1,9 @@
-import type { StyleReferences } from '../images/suite.ts';
+import type { StyleReferences } from '../images/planned-image.ts';
 import type { CopyInfo, CopySkill } from '../products/copy-skills.ts';
 import type { AdoptedProduct, ProductView } from '../products/listing-jobs.ts';
 import type { ExecutionPolicy, PlanScope, ReferenceStrategy, TitleSource } from '../products/plan.ts';
 import type { ShownProduct } from '../products/preparation.ts';
-import type { NameSource } from '../skus/plan.ts';
+import type { NameSource } from '../skus/spec-names.ts';
 import { both, page } from './declare.ts';
 
 /** A plan as the seller looks at it. It is refused when it has changed since. */

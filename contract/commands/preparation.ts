@@ -1,4 +1,4 @@
-import type { ImageDraft, PhotoTarget } from '../images/plans.ts';
+import type { ImageDraft, PhotoTarget } from '../images/plan-draft.ts';
 import type { DraftAttribute, DraftForm } from '../listings/drafts.ts';
 import type { HandedPhoto, PhotoPart, PlanStart, SourcePreview, TemplatePreview } from '../products/entry.ts';
 import type { JobView, ProductView, ProductWithFiles } from '../products/listing-jobs.ts';

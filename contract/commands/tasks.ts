@@ -1,8 +1,8 @@
 import type { StoreRecord } from '../stores.ts';
+import type { OpenDay } from '../task-phases.ts';
 import type {
   ListingTaskRow,
   ManualStatusRequest,
-  OpenDay,
   PrecheckResult,
   RunReply,
   RunRequest,

@@ -1,6 +1,6 @@
 import { MOST_RETRIES } from '../limits.ts';
+import type { ImageSlotState } from './making.ts';
 import { type WithParts, withParts } from './painted-parts.ts';
-import type { ImageSlotState } from './production.ts';
 
 /** How often something is paid for: at least the first number, and at most the second. */
 export type CostRange = [least: number, most: number];

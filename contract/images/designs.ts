@@ -1,4 +1,4 @@
-import type { FactStructure, ImageRole } from './suite.ts';
+import type { FactStructure, ImageRole } from './planned-image.ts';
 
 /** How an image is designed: its composition, what it claims, and what proves it. */
 

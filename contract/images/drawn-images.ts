@@ -1,6 +1,6 @@
 import type { ProductPlan } from '../products/plan.ts';
 import { wantedParts } from './painted-parts.ts';
-import { DETAIL_TITLES, type ImageSlot, KIND_NAMES, type SlotRecipe } from './suite.ts';
+import { DETAIL_TITLES, type ImageSlot, KIND_NAMES, type SlotRecipe } from './planned-image.ts';
 
 /** The ways to draw an image on this computer, without a model. */
 export const DRAWING_METHODS = [

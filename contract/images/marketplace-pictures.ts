@@ -1,5 +1,4 @@
-import { isOnDomains } from '../domains.ts';
-import { MARKETPLACE } from '../service-addresses.ts';
+import { isOnDomains, MARKETPLACE } from '../service-addresses.ts';
 
 /**
  * The secure address of a picture on the marketplace's own hosts. Pages leave out the scheme, or write the old one. Undefined

@@ -1,4 +1,4 @@
-import type { ImageSlot } from './suite.ts';
+import type { ImageSlot } from './planned-image.ts';
 
 /**
  * Some images that are drawn here want pictures from a model: scenes for their cards, or what stands behind the product. These

@@ -1,3 +1,5 @@
+import type { ImagePlanState, ImageSlotState } from './making.ts';
+
 /** All that helps to understand why an image service gave no image. It contains no secret. */
 export interface ProviderDiagnostic {
   version: number;
@@ -32,4 +34,32 @@ export interface ProviderDiagnostic {
   response_text?: string;
   response_hash?: string;
   parser_error?: string;
+}
+
+/** With these answers, the image service refuses the image's own texts, photos or size. Others concern the whole channel. */
+export const ABOUT_IMAGE: readonly (number | null | undefined)[] = [400, 422];
+
+/** What image services have said about the requests of a plan that gave no image. */
+export interface DiagnosticsView {
+  plan_id: string;
+  job_id: string;
+  request_id: string;
+  plan_label: string;
+  plan_state: ImagePlanState;
+  diagnostic_status: 'recorded' | 'none';
+  diagnostic_note: string;
+  diagnostics: DiagnosticsEntry[];
+}
+
+export interface DiagnosticsEntry
+  extends Pick<DiagnosticsView, 'plan_id' | 'job_id' | 'request_id' | 'plan_label'> {
+  slot_id: string;
+  slot_label: string;
+  slot_kind: string;
+  state: ImageSlotState;
+  error: string;
+  diagnostic_status: 'recorded' | 'not_recorded';
+  diagnostic_note?: string;
+  provider_diagnostic: Partial<ProviderDiagnostic>;
+  exportable: boolean;
 }

@@ -2,7 +2,6 @@ import type { DraftSku } from '../listings/drafts.ts';
 import type { ProductFact } from '../products/preparation.ts';
 import type { ImageDesign, VisualDna } from './designs.ts';
 import type { T1Card } from './marketing-image.ts';
-import type { StoreStyleVisual } from './store-styles.ts';
 import type {
   CountContract,
   DetailType,
@@ -10,7 +9,8 @@ import type {
   ImageKind,
   ImageSlot,
   SlotRecipe,
-} from './suite.ts';
+} from './planned-image.ts';
+import type { StoreStyleVisual } from './store-styles.ts';
 
 /** A model looks at finished images before the seller does. The sidecar asks it. */
 
@@ -149,3 +149,67 @@ export interface ObservedSet {
 export const NO_COMPLETE_VERDICT = '图片复核没有返回完整可核对的结论';
 /** No model was asked. */
 export const NO_VISION_MODEL = '当前未配置可看图模型，保留成品等待图文复核';
+
+/** What the checks of an image have come to. */
+export interface SlotReview {
+  passed: boolean;
+  anchor_verified: boolean;
+  /** The seller wants the image made again. */
+  manual_rejected?: true;
+  /** The picture before had the same faults. Another one would probably cost as much for nothing. */
+  repeats_faults?: true;
+  previous_review?: SlotReview | null;
+  asset_sha256: string;
+  at: string;
+  checks: { issues: string[] };
+  /** The answers, one for each group of photos that the image was compared with. */
+  batches?: object[];
+  planned?: object | null;
+  observed?: (object | null)[];
+  fingerprint_observed?: (string | null)[];
+}
+
+/** The same for all images together. */
+export interface SetReview {
+  version: 2;
+  status: 'passed' | 'failed';
+  scope: 'contact_sheet';
+  observed: object;
+  set_slot_observations: object[];
+  failed_slot_ids: string[];
+  issues: string[];
+  contact_sheet: { kind: 'qa_only'; path: string; source_slots: string[]; included_in_delivery: false };
+  at: string;
+}
+
+export interface ContentReview {
+  passed: boolean;
+  issues: { slot_id: string; issues: string[] }[];
+  at: string;
+}
+
+/** A check as it was paid for. It is on disk before a model is asked. */
+export interface ReviewJournal {
+  id: string;
+  input_digest: string;
+  schema_version: number;
+  asset_sha256: string;
+  status:
+    | 'started'
+    | 'completed'
+    /** It may have been answered and charged, or its answer can't be read: a person decides. */
+    | 'unknown'
+    | 'protocol_invalid'
+    /** No model was asked, or it gave no verdict. The next run asks again. */
+    | 'not_sent'
+    | 'no_verdict'
+    /** A person lets the same question be asked again. */
+    | 'set_aside';
+  started_at: string;
+  completed_at?: string;
+  failed_at?: string;
+  error?: string;
+  /** The whole answer. */
+  result?: object | null;
+  provider_calls_added: 1;
+}

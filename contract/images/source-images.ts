@@ -1,4 +1,4 @@
-import type { PhotoRole } from '../products/attachments.ts';
+import type { PhotoRole } from '../products/photo-roles.ts';
 
 /** A photo as it was when images were planned from it. Later changes of the upload don't reach it. */
 export interface SourceImage {
@@ -63,4 +63,10 @@ export interface ImageDiagnostics {
   request_state: string | null;
   eligible_image_count: number;
   filtered_out_images: { asset_id?: string; reason: string }[];
+}
+
+/** The photos of an order as the seller looks at them. */
+export interface SourcePhotos {
+  source_images: (SourceImage & { thumbnail: string | null })[];
+  diagnostics: ImageDiagnostics;
 }

@@ -1,6 +1,6 @@
 import type { FromTemplate } from '../products/template.ts';
-import { trimmed } from '../readiness/draft-parts.ts';
 import type { Calculation, FromTable } from '../skus/matrix.ts';
+import { USUAL_STOCK } from '../skus/new-sku.ts';
 import type { SkuTextRules } from '../skus/sop-sku-limits.ts';
 import type { TaskPhase } from '../task-phases.ts';
 
@@ -269,13 +269,6 @@ export type MaterialFolder = keyof typeof MATERIAL_FOLDERS;
 /** The folder for images, below the project root. Each draft has a folder in it, named after its id. */
 export const DRAFT_IMAGES = 'runtime/task-builder';
 
-/** The stock of a SKU that has none of its own. */
-export const USUAL_STOCK = 5000;
-
-export function emptySku(id: string): DraftSku {
-  return { id, code: '', value1: '', value2: '', price: null, stock: USUAL_STOCK, image: '' };
-}
-
 /** The rest of a form. With new images, a form may lose the images that were chosen in it. */
 export function withoutImages(form: DraftForm): DraftForm {
   return JSON.parse(JSON.stringify(form, (key, value) => (key === 'image' ? undefined : value)));
@@ -284,12 +277,6 @@ export function withoutImages(form: DraftForm): DraftForm {
 /** The three levels of a product's category. A missing level is an empty text. */
 export function categoryNames({ category1, category2, category3 }: DraftForm): string[] {
   return [category1, category2, category3].map(name => name ?? '');
-}
-
-/** The name of a SKU, such as "白色 / 大号". One with the same text twice is called by it once. */
-export function skuLabel({ value1, value2 }: Partial<Pick<DraftSku, 'value1' | 'value2'>>): string {
-  const values = new Set([value1, value2].map(trimmed).filter(Boolean));
-  return [...values].join(' / ') || '默认规格';
 }
 
 /** The price and the stock for one store. It may have values of its own. */

@@ -1,29 +1,6 @@
 import type { ImageDimensions, StyleDomain } from '../images/source-images.ts';
 import type { LiveTable, SourceSnapshot } from '../skus/source-tables.ts';
 
-/** What a photo of the product is used for. */
-export type PhotoRole =
-  | 'product_primary'
-  | 'product_front'
-  | 'product_back'
-  | 'product_side'
-  | 'product_detail'
-  | 'style_reference'
-  | 'qualification'
-  | 'unused';
-
-/** The seller reads these. */
-export const PHOTO_ROLE_NAMES: Readonly<Record<PhotoRole, string>> = {
-  product_primary: '主照片',
-  product_front: '正面照片',
-  product_back: '背面照片',
-  product_side: '侧面照片',
-  product_detail: '细节照片',
-  style_reference: '参考图',
-  qualification: '资质图',
-  unused: '不用',
-};
-
 /** A file that the seller has added to a product. */
 export interface Attachment {
   id: string;

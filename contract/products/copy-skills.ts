@@ -1,4 +1,4 @@
-import type { Audience, SellingPoint } from '../images/suite.ts';
+import type { Audience, SellingPoint } from '../images/planned-image.ts';
 import type { TitleVerdict } from '../listings/drafts.ts';
 import type { FactConflictWarning } from '../skus/texts.ts';
 import type { RuleHit } from './forbidden-words.ts';

@@ -1,6 +1,6 @@
 import type { ImageDimensions } from '../images/source-images.ts';
-import type { PhotoRole } from './attachments.ts';
 import type { ConfirmedIntake, IntakeReceipt } from './photo-recognition.ts';
+import type { PhotoRole } from './photo-roles.ts';
 import type { ReferenceStrategy } from './plan.ts';
 import type { ProductDirections } from './preparation.ts';
 import type { ProductTemplate } from './template.ts';

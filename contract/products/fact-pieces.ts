@@ -1,4 +1,4 @@
-import { factText } from './fact-texts.ts';
+import { factText } from './confirmed-facts.ts';
 import { MEASURE } from './private-facts.ts';
 
 /** In characters; two narrow ones need the room of one Chinese character. */

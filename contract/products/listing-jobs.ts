@@ -1,4 +1,4 @@
-import type { ListedImagePlan } from '../images/plans.ts';
+import type { ListedImagePlan } from '../images/saved-plans.ts';
 import {
   type Draft,
   type DraftAsset,

@@ -1,8 +1,8 @@
 import type { LineageRecord, LineageRequirement } from '../images/lineage.ts';
-import type { PlannedImages } from '../images/plans.ts';
+import type { PlannedImages } from '../images/plan-draft.ts';
+import type { DetailType, ImageSlot, SellingPoint, SlotRecipe } from '../images/planned-image.ts';
 import type { SourceImage } from '../images/source-images.ts';
 import type { StoreStyleProfile, StyleQualityReport } from '../images/store-styles.ts';
-import type { DetailType, ImageSlot, SellingPoint, SlotRecipe } from '../images/suite.ts';
 import type { DraftForm } from '../listings/drafts.ts';
 import type { Attachment } from './attachments.ts';
 import type { CopySkill, CopySkills } from './copy-skills.ts';

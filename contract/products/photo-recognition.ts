@@ -2,8 +2,8 @@ import type { ImageDimensions } from '../images/source-images.ts';
 import { LONGEST_UNIT } from '../limits.ts';
 import type { DraftSku } from '../listings/drafts.ts';
 import { isFilled } from '../payload.ts';
-import type { PhotoRole } from './attachments.ts';
 import type { JobView } from './listing-jobs.ts';
+import type { PhotoRole } from './photo-roles.ts';
 
 /** What the seller says or a model recognises about a product's photos and SKUs before they become facts. */
 

@@ -1,10 +1,10 @@
-import type { ImageDraft, PlannedImages, ProductionHistory } from '../images/plans.ts';
+import type { ImageDraft, PlannedImages, ProductionHistory } from '../images/plan-draft.ts';
+import type { Audience, SellingPoint, StyleReferences } from '../images/planned-image.ts';
 import type { SourceImage } from '../images/source-images.ts';
 import type { StoreStyleProfile } from '../images/store-styles.ts';
-import type { Audience, SellingPoint, StyleReferences } from '../images/suite.ts';
 import type { DraftForm } from '../listings/drafts.ts';
 import type { Packed } from '../packed.ts';
-import type { SkuPlan } from '../skus/plan.ts';
+import type { SkuPlan } from '../skus/spec-names.ts';
 import type { SkuValues } from '../skus/texts.ts';
 import type { RuleHit, RuleWords } from './forbidden-words.ts';
 import type { ExecutionReadyPlan, ReadinessPreview } from './plan-readiness.ts';

@@ -1,7 +1,7 @@
 import type { OneclickReceipt, PendingOneclickImages } from '../images/oneclick-adoption.ts';
-import type { NamedImagePlan } from '../images/plans.ts';
+import type { FactStructure } from '../images/planned-image.ts';
+import type { NamedImagePlan } from '../images/saved-plans.ts';
 import type { SourceImage } from '../images/source-images.ts';
-import type { FactStructure } from '../images/suite.ts';
 import type { PlatformRules } from '../listings/category-rules.ts';
 import type { DraftSku } from '../listings/drafts.ts';
 import type { QualificationControl, StoreObservation } from '../listings/store-observation.ts';

@@ -1,4 +1,4 @@
-import { factText } from './fact-texts.ts';
+import { factText } from './confirmed-facts.ts';
 
 /**
  * Sellers note among the facts of a product what is for them alone: what they pay, whom they call, what came back. Neither buyers

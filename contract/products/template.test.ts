@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { packText, photosNamed, sizeText } from './template.ts';
+import { packText, sizeText } from '../skus/size-and-pack.ts';
+import { photosNamed } from './template.ts';
 
 test('a unit belongs to the number before it, and counts the goods otherwise', () => {
   const cases: [specification: string, unit: string, quantity_unit: string, size: string, pack: string][] = [

@@ -1,5 +1,5 @@
 import type { DraftCheck } from '../listings/drafts.ts';
-import { withoutQuotes } from '../phrases.ts';
+import { withoutQuotes } from '../unclear-failures.ts';
 import { textsOf } from './draft-parts.ts';
 import type { CheckIssue, IssueKind, IssueTarget } from './index.ts';
 import { type Judgement, judgedBy } from './judgement.ts';

@@ -1,12 +1,12 @@
 import type { AttributeSchema } from '../listings/category-rules.ts';
 
+export { isValidPublishDate } from '../days.ts';
 export { builderFieldIssues, takesOnlyOptions } from './attributes.ts';
+export { attributeScope, builderCheckSignature } from './check-expiry.ts';
 export { builderCheckHints, isFault } from './hints.ts';
-export { builderImageCategories } from './images.ts';
-export { attributeScope, builderCheckSignature } from './rule-scope.ts';
+export { builderImageCategories } from './image-categories.ts';
 export { ListingCheckSections } from './sections.ts';
 export { builderSkuIssues, type SkuIssues } from './skus.ts';
-export { isValidPublishDate } from './stores.ts';
 
 /**
  * Judges a draft on screen, without the formal check: what is missing, for which store, and where. The rules are pure

@@ -1,14 +1,14 @@
 import type { Draft } from '../listings/drafts.ts';
 import type { StoreRecord } from '../stores.ts';
 import { builderFieldIssues, judgeCategory, NO_SCHEMA } from './attributes.ts';
+import { attributeScope } from './check-expiry.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';
 import { currentCheck, hasPassed, judgeFormal, type LastCheck } from './formal-check.ts';
-import { usableImages } from './images.ts';
+import { usableImages } from './image-categories.ts';
 import type { AttributeState, CheckIssue, CheckSection, ListingReadiness } from './index.ts';
 import { judgedBy } from './judgement.ts';
-import { attributeScope } from './rule-scope.ts';
 import { judgeSkus } from './skus.ts';
-import { checkStores, chosenStores, judgeTarget } from './stores.ts';
+import { checkStores, chosenStores, judgeTarget } from './stores-and-day.ts';
 
 /**
  * How far a draft is, section by section. The texts are the same as those of the formal check, so that the list of

@@ -1,8 +1,10 @@
-import { type Draft, type DraftForm, type DraftSku, skuLabel, USUAL_STOCK } from '../listings/drafts.ts';
-import { EMOJI, specValueFault } from '../listings/typed-texts.ts';
+import type { Draft, DraftForm, DraftSku } from '../listings/drafts.ts';
+import { EMOJI, specValueFault } from '../listings/emoji-and-length.ts';
 import { isLoss, isPrice, LOSS, LOW_PRICE, yuanText } from '../money.ts';
+import { USUAL_STOCK } from '../skus/new-sku.ts';
+import { skuLabel } from '../skus/shown-name.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';
-import { usableImages } from './images.ts';
+import { usableImages } from './image-categories.ts';
 import type { CheckIssue, IssueKind } from './index.ts';
 import type { Judgement } from './judgement.ts';
 
@@ -48,9 +50,6 @@ export function missingSpecNames(form: DraftForm): string[] {
     return needed || skus.some(sku => trimmed(sku[value]) !== '');
   }).map(({ label }) => `${label}名称`);
 }
-
-/** What a plan calls its specs until it has a store, which offers names of its own. Nobody can adopt it without any. */
-export const NAMES_WITHOUT_STORE: readonly string[] = ['规格', '数量'];
 
 /** Returns the function that finds the specs of a SKU that have a name, but no value. */
 export function emptySpecs(form: DraftForm) {

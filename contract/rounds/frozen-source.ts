@@ -1,4 +1,4 @@
-import type { SellingPoint } from '../images/suite.ts';
+import type { SellingPoint } from '../images/planned-image.ts';
 import type { DraftSku } from '../listings/drafts.ts';
 import type { PlannedSkuText } from '../products/plan.ts';
 import type { ProductFact } from '../products/preparation.ts';

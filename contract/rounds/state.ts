@@ -1,9 +1,6 @@
 import type { SkuDimension, SkuValues } from '../skus/texts.ts';
 import type { RoundSnapshot } from './snapshot.ts';
 
-/** How many main images a link has. */
-export const IMAGES_OF_LINK = 10;
-
 /** What is made for each link. The title comes first, and the others follow it. */
 export const ROUND_COMPONENTS = ['title', 'images', 'sku'] as const;
 export type RoundComponent = (typeof ROUND_COMPONENTS)[number];
@@ -189,4 +186,12 @@ export interface MultiLinkRound {
   published_store_ids: string[];
   /** Whether a new round can begin with its content. */
   copyable: boolean;
+}
+
+/** How far the image of a place is. Once there is one, its request says nothing any more. */
+export function slotState({
+  current_version_id,
+  request,
+}: Pick<ImageSlot, 'current_version_id' | 'request'>): WorkState {
+  return current_version_id ? 'completed' : request.state;
 }

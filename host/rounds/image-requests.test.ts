@@ -10,14 +10,14 @@ import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/
 import { openChannels } from '../../images/channels/index.ts';
 import { IMAGE_CHANNEL } from '../../images/providers/builtin-image-provider/channels.ts';
 import { createProduction } from '../../images/providers/multi-link-image-provider/index.ts';
-import type { ReserveQuota } from '../../images/providers/multi-link-image-provider/request.ts';
+import type { ReserveQuota } from '../../images/providers/multi-link-image-provider/order-types.ts';
 import { ProviderError } from '../../images/providers/provider-error.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { blockFile, encryptWithoutPowerShell } from '../../platform/test-system.ts';
-import { create as createFaults } from '../../skus/rounds/multi-link-recovery-faults.ts';
 import { createRoundImages } from './image-requests.ts';
+import { create as createFaults } from './multi-link-recovery-faults.ts';
 
 encryptWithoutPowerShell();
 const folder = mkdtempSync(join(tmpdir(), 'round-images-'));

@@ -1,5 +1,5 @@
 import type { SidecarEvent } from '../../contract/events.ts';
-import { maskSecrets } from '../../contract/mask.ts';
+import { maskSecrets } from '../../contract/mask-secrets.ts';
 import type { RoundContent } from '../../contract/rounds/actions.ts';
 import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/images.ts';
 import type { BuiltinRuntime } from '../../images/providers/builtin-image-provider/index.ts';
@@ -7,14 +7,14 @@ import type {
   ImageProduction,
   ProductionEvent,
   RequestOutcome,
-} from '../../images/providers/multi-link-image-provider/request.ts';
+} from '../../images/providers/multi-link-image-provider/order-types.ts';
 import { ProviderError } from '../../images/providers/provider-error.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { waitAtMost } from '../../platform/wait.ts';
-import type { RecoveryFaults } from '../../skus/rounds/multi-link-recovery-faults.ts';
 import type { ImageServices } from '../image-services.ts';
 import type { LastingWork } from '../lasting-work.ts';
+import type { RecoveryFaults } from './multi-link-recovery-faults.ts';
 import { watchService } from './service-trouble.ts';
 
 /** The sidecar asks for an image of a link. */

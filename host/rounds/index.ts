@@ -4,7 +4,7 @@ import { refuse } from '../../platform/refusal.ts';
 import type { Host, HostAnswers } from '../collaborators.ts';
 import { readyWorkbench } from '../ready-workbench.ts';
 import { replaceMainImage } from './manual-main-image.ts';
-import { shareSku } from './shared-sku.ts';
+import { shareSku } from './sku-texts.ts';
 
 /** A multi-link round makes several listings from one source. The sidecar stores it, and the host adds the source. */
 export const roundsCommands = {

@@ -9,7 +9,7 @@ import {
   PICTURE_EXTENSIONS,
 } from '../../contract/images/formats.ts';
 import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../contract/limits.ts';
-import { leavesDoubt } from '../../contract/phrases.ts';
+import { leavesDoubt } from '../../contract/unclear-failures.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
 import { readPhoto } from '../../platform/photo.ts';

@@ -1,4 +1,4 @@
-import { ABOUT_IMAGE } from '../../contract/images/production.ts';
+import { ABOUT_IMAGE } from '../../contract/images/provider-diagnostic.ts';
 import { OUT_OF_REACH } from '../../contract/images/single-image.ts';
 import { type ProviderCode, ProviderError } from '../../images/providers/provider-error.ts';
 

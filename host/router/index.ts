@@ -10,7 +10,7 @@ import {
   type ResultOf,
 } from '../../contract/commands/index.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
-import { NOT_UNDERSTOOD } from '../../contract/phrases.ts';
+import { NOT_UNDERSTOOD } from '../../contract/recognized-messages.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Host, HostAnswers } from '../collaborators.ts';
 import { readyWorkbench } from '../ready-workbench.ts';

@@ -3,7 +3,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Paths } from '../paths.ts';
 import type { Log } from '../startup-log.ts';
-import { type SidecarCommand, sidecarCommand, sidecarEnvironment } from './command.ts';
+import { type SidecarCommand, sidecarCommand, sidecarEnvironment } from './executable.ts';
 import { type Run, startRun } from './process.ts';
 
 export interface Sidecar {

@@ -2,19 +2,19 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import type { SidecarEvent } from '../../contract/events.ts';
-import { maskSecrets } from '../../contract/mask.ts';
+import { maskSecrets } from '../../contract/mask-secrets.ts';
 import {
   DATA_BLOCKED,
   DATA_BLOCKED_EXIT,
   DISK_FULL,
   DISK_FULL_EXIT,
   SIDECAR_ENDED,
-} from '../../contract/phrases.ts';
+} from '../../contract/recognized-messages.ts';
 import { lineReader, lineWriter } from '../../platform/lines.ts';
 import { logWriter } from '../../platform/log-file.ts';
 import { createDiagnostics, DLL_START_FAILURE, START_FAILURE } from '../sidecar-diagnostics.ts';
 import type { Log } from '../startup-log.ts';
-import type { SidecarCommand } from './command.ts';
+import type { SidecarCommand } from './executable.ts';
 import { createRequests, type Requests } from './requests.ts';
 
 /** One process of the sidecar, from its start until its streams are closed. */

@@ -5,7 +5,8 @@ import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Approve } from '../../workbench/preparation/work.ts';
 import type { ListingConfirmation } from '../collaborators.ts';
-import { isSameListing, requireMaterials } from './check-listing.ts';
+import { isSameListing } from './check-listing.ts';
+import { requireMaterials } from './check-materials.ts';
 import { draftDigest, readDraft, requireEditing, requireUncommitted, verifyAssets } from './draft.ts';
 import type { Service } from './service.ts';
 

@@ -2,11 +2,10 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftCheck } from '../../contract/listings/drafts.ts';
 import type { CheckAnswer, ListingCheck, ListingJob } from '../../contract/products/listing-jobs.ts';
-import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { requireMaterials } from './check-materials.ts';
 import { draftDigest, readDraft, requireEditing } from './draft.ts';
 import { requireEditable } from './jobs.ts';
-import { materialsDigest, productDigest, readMaterials } from './materials.ts';
 import type { Service } from './service.ts';
 
 interface Checked {
@@ -65,15 +64,4 @@ async function checkUnchangedDraft(service: Service, job: ListingJob, found: Dra
 /** Doesn't compare the revisions, because each check may increase the revision. */
 export function isSameListing(one: Draft, other: Draft): boolean {
   return isDeepStrictEqual([one.form, one.assets], [other.form, other.assets]);
-}
-
-/** Fails when the materials have changed since their import. */
-export async function requireMaterials(
-  { root }: Service,
-  job: ListingJob,
-  known?: KnownDigests,
-): Promise<void> {
-  const digestOf = job.preparation ? productDigest : materialsDigest;
-  const current = digestOf(await readMaterials(root, job, known));
-  if (job.source_digest !== current) throw refuse('资料文件夹里的文件有变化，请重新导入资料');
 }

@@ -5,7 +5,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { failWith } from './jobs.ts';
 import { claimMaterialsFolder } from './materials-folder.ts';
 import type { Service } from './service.ts';
-import { viewJob } from './views.ts';
+import { viewJob } from './shown-jobs.ts';
 
 const REQUEST_ID = /^[\w.-]{1,120}$/;
 

@@ -2,10 +2,13 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, renameSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { MAIN_BRIEF, openInstructions } from '../../images/local/sop-image-prompt/test-instructions.ts';
+import {
+  MAIN_BRIEF,
+  openInstructions,
+} from '../../images/designer-briefs/sop-image-prompt/test-instructions.ts';
 import { noLinks } from '../../platform/test-system.ts';
 import { testTable } from '../../skus/tables/test-table.ts';
-import { jobFolder } from '../../workbench/preparation/files/index.ts';
+import { jobFolder } from '../../workbench/preparation/files/job-files.ts';
 import { openProposal } from '../../workbench/preparation/plan-stage/test-plan.ts';
 
 test('a planned product is handed over with its photos, and without its prices and tables', async t => {

@@ -13,11 +13,11 @@ import { unusableField } from '../../contract/listings/usable-form.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { JobView, ListingJob } from '../../contract/products/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { type Material, materialsDigest, readMaterials } from './check-materials.ts';
 import { importFolder, readDraft, requireEditing, verifyAssets } from './draft.ts';
 import { failWith, requireEditable } from './jobs.ts';
-import { type Material, materialsDigest, readMaterials } from './materials.ts';
 import type { Service } from './service.ts';
-import { viewJob } from './views.ts';
+import { viewJob } from './shown-jobs.ts';
 
 /** Imports the images that a client has put into the materials folder, together with the listing's form. */
 export async function importMaterials(service: Service, id: string, body: Payload): Promise<JobView> {

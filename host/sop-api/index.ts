@@ -6,31 +6,31 @@ import type { JobState, JobView, ListingJob } from '../../contract/products/list
 import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/simultaneous-requests.ts';
 import { waitAtMost } from '../../platform/wait.ts';
-import { capture, requireBound } from '../../skus/rounds/multi-link-freeze-source.ts';
-import { previewPrefixSuffix } from '../../skus/rounds/multi-link-sku-input.ts';
 import { create as createSkuCopy } from '../../skus/texts/builder-sku-copy.ts';
-import { deliveryFolder } from '../../workbench/preparation/files/index.ts';
+import { deliveryFolder } from '../../workbench/preparation/files/job-files.ts';
 import { JOBS_FILE, removeUnnamedParts } from '../../workbench/preparation/part-files.ts';
+import { capture, requireBound } from '../../workbench/rounds/multi-link-freeze-source.ts';
+import { previewPrefixSuffix } from '../../workbench/rounds/multi-link-sku-input.ts';
 import type { ListingJobService } from '../collaborators.ts';
+import { createRoundAccess } from '../local-api/rounds.ts';
 import { approvePlans } from './approval.ts';
 import { checkJob } from './check-listing.ts';
 import { createJob } from './create-job.ts';
 import { readDraft } from './draft.ts';
-import { fillJob } from './fill.ts';
+import { fillJob } from './import-manifest-once.ts';
 import { importMaterials } from './import-materials.ts';
 import { settleInterrupted } from './interrupted-jobs.ts';
 import { openJobStore } from './job-store.ts';
 import { changeJob, createJobs, type Jobs } from './jobs.ts';
 import { materialsRoot } from './materials-folder.ts';
+import { withPreparation } from './open-preparation.ts';
 import { prepareBind } from './prepare-bind.ts';
-import { withPreparation } from './products.ts';
 import { executeJob } from './publish.ts';
 import { checkPublish, type PublishStep, publishDraft } from './publish-from-page.ts';
-import { createRoundAccess } from './rounds.ts';
 import type { Service } from './service.ts';
+import { listJobs, listRows, readJobs, viewJob } from './shown-jobs.ts';
 import { withTimeLimit } from './time-limit.ts';
 import { prepareValidationSource, validationSourceStatus } from './validation-source.ts';
-import { listJobs, listRows, readJobs, viewJob } from './views.ts';
 
 /** A delivery that takes longer goes on while the seller sees the job as it is. */
 const DELIVERY_WAIT_MS = 5000;

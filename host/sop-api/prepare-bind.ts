@@ -2,7 +2,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft } from '../../contract/listings/drafts.ts';
 import type { ListingJob } from '../../contract/products/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { captureInputs, isBound } from '../../skus/rounds/multi-link-freeze-source.ts';
+import { captureInputs, isBound } from '../../workbench/rounds/multi-link-freeze-source.ts';
 import { approveListing } from './approval.ts';
 import { commitListing } from './create-product-record.ts';
 import { failWith, type Save } from './jobs.ts';

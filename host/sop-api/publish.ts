@@ -7,7 +7,7 @@ import { type Approved, approveListing } from './approval.ts';
 import { commitListing } from './create-product-record.ts';
 import { changeJob } from './jobs.ts';
 import type { Service } from './service.ts';
-import { viewJob } from './views.ts';
+import { viewJob } from './shown-jobs.ts';
 
 /** Publishes a checked listing, once. It answers when the seller has agreed. The publication continues after that. */
 export async function executeJob(

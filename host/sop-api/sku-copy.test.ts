@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../contract/commands/index.ts';
-import { emptySku } from '../../contract/listings/drafts.ts';
+import { emptySku } from '../../contract/skus/new-sku.ts';
 import type {
   BuilderSkuCopyAction,
   DraftWithCopy,

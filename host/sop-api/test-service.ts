@@ -8,7 +8,7 @@ import type { DraftForm } from '../../contract/listings/drafts.ts';
 import type { JobView } from '../../contract/products/listing-jobs.ts';
 import { openChannels } from '../../images/channels/index.ts';
 import { create as createSets } from '../../images/oneclick/index.ts';
-import type { ImageProduction } from '../../images/providers/multi-link-image-provider/request.ts';
+import type { ImageProduction } from '../../images/providers/multi-link-image-provider/order-types.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { Script } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';

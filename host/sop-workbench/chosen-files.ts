@@ -2,7 +2,7 @@ import { PICTURE_EXTENSIONS } from '../../contract/images/formats.ts';
 import { MOST_PRODUCT_FILES } from '../../contract/limits.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
-import { chooseConfirmationRecord } from '../confirmation-record.ts';
+import { chooseConfirmationRecord } from '../sku-claims-file.ts';
 
 type Answer<P, R> = (payload: P, host: Host) => R | Promise<R>;
 

@@ -1,6 +1,7 @@
 import { localDay } from '../../contract/days.ts';
-import { categoryNames, type DraftForm, skuLabel, storeOffer } from '../../contract/listings/drafts.ts';
+import { categoryNames, type DraftForm, storeOffer } from '../../contract/listings/drafts.ts';
 import { rangeText } from '../../contract/money.ts';
+import { skuLabel } from '../../contract/skus/shown-name.ts';
 import type { Desktop, Question } from '../../platform/desktop/index.ts';
 import type {
   Confirm,

@@ -1,4 +1,4 @@
-import { NOT_UNDERSTOOD } from '../../contract/phrases.ts';
+import { NOT_UNDERSTOOD } from '../../contract/recognized-messages.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { WorkbenchAnswers } from '../collaborators.ts';
 import { importChosenManifest, importSampleManifest } from './manifest-import.ts';

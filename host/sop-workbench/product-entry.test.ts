@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { IntakeReceipt } from '../../contract/products/photo-recognition.ts';
-import { writeTemplate } from '../../sidecar/product-template/file.ts';
+import { writeTemplate } from '../../sidecar/product-template/write.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import { noReference, openService } from '../sop-api/test-service.ts';
 import { enterProduct, openProductEntry } from './product-entry.ts';

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import { UNPACK_AGAIN } from '../../contract/phrases.ts';
+import { UNPACK_AGAIN } from '../../contract/recognized-messages.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';

@@ -6,7 +6,7 @@ import { after, mock, test } from 'node:test';
 import { setImmediate as afterEvents } from 'node:timers/promises';
 import type { Router } from '../router/index.ts';
 import { readUpdateSettings, reconcileInstall, setupUpdates, type UpdatesOptions } from './index.ts';
-import { prepareUpdateInstall } from './prepare-install.ts';
+import { prepareUpdateInstall } from './wait-before-install.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'host-updates-'));
 after(() => rmSync(folder, { recursive: true }));

@@ -3,12 +3,13 @@ import type { UpdateState, UpdatesDisabled } from '../../contract/updates.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createUpdateClient } from '../../platform/update-client/index.ts';
-import { isMarketingTest, type Paths } from '../paths.ts';
+import type { Paths } from '../paths.ts';
 import type { Log } from '../startup-log.ts';
+import { isMarketingTest } from '../simulation-modes.ts';
 import { removeLastVersion } from './last-version.ts';
-import { type OpenWork, prepareUpdateInstall } from './prepare-install.ts';
 import { readUpdateSettings } from './settings.ts';
 import { createUpdates } from './update-steps.ts';
+import { type OpenWork, prepareUpdateInstall } from './wait-before-install.ts';
 
 export { reconcileInstall } from './last-version.ts';
 export { readUpdateSettings } from './settings.ts';

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { messageOf } from '../../platform/failure.ts';
 import type { Paths } from '../paths.ts';
 import type { Router } from '../router/index.ts';
-import type { SidecarCommand } from '../sidecar/command.ts';
+import type { SidecarCommand } from '../sidecar/executable.ts';
 import type { Log } from '../startup-log.ts';
 import { createCleanup, createCleanupDiagnostics } from '../update-backup-cleanup/index.ts';
 import { readUpdateSettings, reconcileInstall } from './index.ts';

@@ -1,4 +1,4 @@
-import { PROXY_ERROR_TEXT } from '../../contract/phrases.ts';
+import { PROXY_ERROR_TEXT } from '../../contract/recognized-messages.ts';
 import { messageOf } from '../../platform/failure.ts';
 import type { UpdateClient } from '../../platform/update-client/index.ts';
 

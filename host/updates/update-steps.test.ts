@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
-import { PROXY_ERROR_TEXT } from '../../contract/phrases.ts';
+import { PROXY_ERROR_TEXT } from '../../contract/recognized-messages.ts';
 import type { UpdatePhase, UpdateState } from '../../contract/updates.ts';
 import type { UpdateClient, UpdateReports } from '../../platform/update-client/index.ts';
 import { createUpdates } from './update-steps.ts';

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { ConnectorPlanView } from '../../contract/images/production.ts';
+import type { ConnectorPlanView } from '../../contract/images/making.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
-import { openPlans } from './plans.ts';
+import { openPlans } from './stored-plans.ts';
 import { openOrderedImages } from './test-images.ts';
 
 test('accepted images stand in the listing once, whatever becomes of the answer', async t => {

@@ -3,13 +3,15 @@ import type { AcceptanceTexts } from '../../contract/images/decisions.ts';
 import { isFilled } from '../../contract/payload.ts';
 import type { ProductView } from '../../contract/products/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { requireImage } from './generate-image.ts';
-import { validateFrozenPlan } from './plan-checks.ts';
-import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
+import type { Connector } from './connector-options.ts';
+import { validateFrozenPlan } from './incomplete-images.ts';
+import type { ConnectorPlan, ConnectorSlot } from './plan-fields.ts';
 import { numbersOf } from './problem-texts.ts';
+import { actOn, findOrder, readJob } from './product-order.ts';
 import { receiptFor, receiptId } from './receipt.ts';
+import { requireImage } from './restore-lost-image.ts';
 import { hasWhollyPassed } from './reviews/set-review.ts';
-import { actOn, type Connector, checkExecutionPreconditions, findOrder, readJob } from './surroundings.ts';
+import { checkExecutionPreconditions } from './unchanged-since-order.ts';
 
 export type Acceptance = PayloadOf<'sop.image_accept'>;
 

@@ -9,10 +9,11 @@ import {
   timesMade,
 } from '../../contract/images/costs.ts';
 import { onlyParts, partsText, withParts } from '../../contract/images/painted-parts.ts';
-import { IMAGE_KINDS, KIND_NAMES } from '../../contract/images/suite.ts';
+import { IMAGE_KINDS, KIND_NAMES } from '../../contract/images/planned-image.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { expectedCosts } from './expected-costs.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPart, isPassthrough } from './plan-record.ts';
+import { hasPassed, isPart, isPassthrough } from './image-state.ts';
+import type { ConnectorPlan, ConnectorSlot } from './plan-fields.ts';
 
 interface Known {
   simulated?: boolean;

@@ -7,7 +7,7 @@ import type { ImageChannels } from '../channels/index.ts';
 import type { BuiltinRuntime } from '../providers/builtin-image-provider/index.ts';
 import { all } from '../providers/sop-image-capabilities.ts';
 import { saveChannel } from './save-channel.ts';
-import { tlsProbe } from './tls-probe.ts';
+import { tlsProbe } from './try-connection.ts';
 
 interface ConnectorHost {
   images: { channels: ImageChannels; builtin: Pick<BuiltinRuntime, 'ensure'> };

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { ConnectorPlanView, ImageSlotState } from '../../contract/images/production.ts';
+import type { ConnectorPlanView, ImageSlotState } from '../../contract/images/making.ts';
 import { KILLED } from '../../platform/test-killed.ts';
 import { openOrderedImages } from './test-images.ts';
 import { makeUntilKilled } from './test-killed-maker.ts';

@@ -1,32 +1,29 @@
 import { randomUUID } from 'node:crypto';
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import { type ImageProfile, isSameChannel } from '../../contract/images/channels.ts';
-import type { PlanQualification, PlanReference } from '../../contract/images/production.ts';
-import type { PlanningSource } from '../../contract/images/suite.ts';
+import type { PlanReference } from '../../contract/images/making.ts';
+import type { PlanningSource } from '../../contract/images/planned-image.ts';
 import { channelProducer, type ProductionRequest } from '../../contract/products/orders.ts';
-import { isQualification } from '../../contract/products/photos.ts';
 import { isDigest, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { requireOfficialHost } from '../channels/address.ts';
 import { VERSION } from '../design/sop-image-prompt-orchestrator/index.ts';
 import { capabilityFor } from '../providers/sop-image-capabilities.ts';
+import { qualificationsOf } from './certificates.ts';
+import type { Connector } from './connector-options.ts';
 import { designedImages } from './designed-plan.ts';
-import type { ConnectorPlan } from './plan-record.ts';
-import type { PlannedImages } from './planned-images.ts';
+import { costNotice } from './expected-costs.ts';
+import type { PlannedImages } from './new-image-record.ts';
+import type { ConnectorPlan } from './plan-fields.ts';
+import { type ImageOrder, readOpenOrder } from './product-order.ts';
+import { takeOverImages } from './reuse-earlier-images.ts';
 import { bindRights } from './rights-binding.ts';
-import { type Connector, type ImageOrder, readOpenOrder, requireSameFiles } from './surroundings.ts';
-import { takeOverImages } from './taken-over.ts';
 import { templateImages } from './template-plan.ts';
+import { requireSameFiles } from './unchanged-since-order.ts';
 
 export type PlanWish = PayloadOf<'sop.image_plan'>;
 
 const REQUEST_ID = /^[\w-]{1,100}$/;
-const USUAL_COST_NOTICE = '费用以服务商当前实际计费为准';
-
-/** What the seller has noted about the price of a channel's images. */
-export function costNotice({ price_note }: Pick<ImageProfile, 'price_note'>): string {
-  return price_note || USUAL_COST_NOTICE;
-}
 
 /** Plans how the images of an order are made. It sends nothing. The same order and channel lead to the same plan again. */
 export async function createImagePlan(wish: PlanWish, connector: Connector): Promise<ConnectorPlan> {
@@ -126,13 +123,4 @@ function referenceTo(photo: PlanningSource): PlanReference {
     ...(planning_primary !== undefined && { planning_primary, source_role: role }),
     sku_ids,
   };
-}
-
-/** The store demands them together with the images. */
-function qualificationsOf({ input }: ProductionRequest): PlanQualification[] {
-  const { qualification, attachments = [] } = input;
-  if (qualification?.status !== 'required') return [];
-  return attachments
-    .filter(file => isQualification([file]))
-    .map(({ id, asset_id, name, sha256, path = '' }) => ({ id: asset_id || id, name, sha256, path }));
 }

@@ -1,6 +1,6 @@
 import type { ImageProfile } from '../../contract/images/channels.ts';
 import { shownDesign } from '../../contract/images/designs.ts';
-import type { ImageSlot, PlanningSource } from '../../contract/images/suite.ts';
+import type { ImageSlot, PlanningSource } from '../../contract/images/planned-image.ts';
 import type { ProductionInput } from '../../contract/products/orders.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { endpoint } from '../channels/address.ts';
@@ -8,9 +8,9 @@ import { planningContext } from '../design/planning-context.ts';
 import { validateBundle } from '../design/sop-image-director/index.ts';
 import { isPrimary } from '../design/sop-product-anchors.ts';
 import { DEFAULT_PROFILE, modelOf, PROTOCOL } from '../providers/sop-seedream-flash.ts';
-import { needsInput } from './plan-checks.ts';
-import type { ConnectorSlot } from './plan-record.ts';
-import { newSlot, type PlannedImages } from './planned-images.ts';
+import { needsInput } from './incomplete-images.ts';
+import { newSlot, type PlannedImages } from './new-image-record.ts';
+import type { ConnectorSlot } from './plan-fields.ts';
 import { promptsFor } from './prompts.ts';
 
 /** How the images of an order are made that were designed together: a model paints each of them as a whole. */

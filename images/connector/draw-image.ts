@@ -1,13 +1,13 @@
 import type { DrawingMethod } from '../../contract/images/drawn-images.ts';
+import type { ImageAsset } from '../../contract/images/making.ts';
 import type { T1Recipe } from '../../contract/images/marketing-image.ts';
-import type { ImageAsset } from '../../contract/images/production.ts';
-import type { StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import {
   type ImageSlot,
   type PlanningSource,
   type SlotRecipe,
   stylePhotoId,
-} from '../../contract/images/suite.ts';
+} from '../../contract/images/planned-image.ts';
+import type { StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import type { ImageTransform, ProductionInput, ProductionRequest } from '../../contract/products/orders.ts';
 import { bytesDigest, readUnchanged, writtenDigest } from '../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../platform/files.ts';
@@ -23,17 +23,11 @@ import { applySkuStyle } from '../local/sop-sku-style-v2.ts';
 import { standardizeHero } from '../local/sop-standard-hero.ts';
 import { inspect } from '../local/sop-store-style-quality.ts';
 import { resolveSceneRecipe } from '../local/sop-t1-scenes.ts';
-import { heroPhoto, skuPhotos, skuPresentation } from './drawn-slots.ts';
+import type { Connector } from './connector-options.ts';
+import { heroPhoto, skuPhotos, skuPresentation } from './drawn-photo-and-text.ts';
 import { pathOf } from './image-files.ts';
-import {
-  type ConnectorPlan,
-  type ConnectorSlot,
-  hasPassed,
-  type MadeSlot,
-  plannedImage,
-  waitsForParts,
-} from './plan-record.ts';
-import type { Connector } from './surroundings.ts';
+import { hasPassed, plannedImage, waitsForParts } from './image-state.ts';
+import type { ConnectorPlan, ConnectorSlot, MadeSlot } from './plan-fields.ts';
 
 /** What became of an image, and whether the others can go on. */
 export type Made =

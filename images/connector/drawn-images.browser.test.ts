@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import type { DraftEdit } from '../../contract/images/plans.ts';
+import type { DraftEdit } from '../../contract/images/plan-draft.ts';
 import { DEFAULT_VISUAL } from '../../contract/images/store-styles.ts';
 import { targetStores } from '../../contract/listings/drafts.ts';
 import type { ProductionRequest } from '../../contract/products/orders.ts';

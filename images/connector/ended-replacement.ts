@@ -1,4 +1,4 @@
-import type { ConnectorPlan, StoredReplacement } from './plan-record.ts';
+import type { ConnectorPlan, StoredReplacement } from './plan-fields.ts';
 
 /** The last replacement, as it is when nobody works on the plan any more. */
 export function endedReplacement({

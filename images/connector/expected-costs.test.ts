@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Settlement } from '../../contract/images/decisions.ts';
 import { paidImages } from './expected-costs.ts';
-import type { ConnectorSlot } from './plan-record.ts';
+import type { ConnectorSlot } from './plan-fields.ts';
 
 test('an image is counted with the plan that has paid for it', () => {
   const asset = {} as never;

@@ -1,3 +1,4 @@
+import type { ImageProfile } from '../../contract/images/channels.ts';
 import {
   type CostRange,
   type ExpectedCosts,
@@ -8,7 +9,8 @@ import {
   timesMade,
 } from '../../contract/images/costs.ts';
 import { withParts } from '../../contract/images/painted-parts.ts';
-import { type ConnectorPlan, isUnchecked } from './plan-record.ts';
+import { isUnchecked } from './image-state.ts';
+import type { ConnectorPlan } from './plan-fields.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
 import { hasWhollyPassed } from './reviews/set-review.ts';
 
@@ -46,4 +48,11 @@ export function paidImages({ slots }: Pick<ConnectorPlan, 'slots'>): number {
     const isTaken = reused_from !== undefined && own.length === all.length;
     return sum + discarded + (isTaken ? Math.max(0, made - 1) : made);
   }, 0);
+}
+
+export const USUAL_COST_NOTICE = '费用以服务商当前实际计费为准';
+
+/** What the seller has noted about the price of a channel's images. */
+export function costNotice({ price_note }: Pick<ImageProfile, 'price_note'>): string {
+  return price_note || USUAL_COST_NOTICE;
 }

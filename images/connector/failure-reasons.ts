@@ -1,6 +1,6 @@
+import type { FailureReason, ImagePlanState } from '../../contract/images/making.ts';
 import { withParts } from '../../contract/images/painted-parts.ts';
-import type { FailureReason, ImagePlanState } from '../../contract/images/production.ts';
-import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
+import type { ConnectorPlan, ConnectorSlot } from './plan-fields.ts';
 
 /** A problem of the product's facts or photos. The seller settles it there, not in the images. */
 const FACT_CODE = /^(sku_|product_primary|standard_hero_primary|detail_fact|t1_.*fact)/;

@@ -1,5 +1,5 @@
 import { textDigest } from '../../platform/digest.ts';
-import type { ConnectorSlot } from './plan-record.ts';
+import type { ConnectorSlot } from './plan-fields.ts';
 
 /** In the output directory of an order: the pictures as a service gave them. */
 export const ORIGINALS = 'connector-originals';

@@ -1,30 +1,19 @@
 import { relative, sep } from 'node:path';
+import type { ConnectorPlanView, ConnectorSlotView, FailureReason } from '../../contract/images/making.ts';
 import { withParts } from '../../contract/images/painted-parts.ts';
-import type {
-  ConnectorPlanView,
-  ConnectorSlotView,
-  ContentReview,
-  DiagnosticsEntry,
-  DiagnosticsView,
-  FailureReason,
-  ReviewJournal,
-} from '../../contract/images/production.ts';
+import type { DiagnosticsEntry, DiagnosticsView } from '../../contract/images/provider-diagnostic.ts';
+import type { ContentReview, ReviewJournal } from '../../contract/images/reviews.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { cachedThumbnail } from '../../platform/thumbnails.ts';
+import type { Connector } from './connector-options.ts';
 import { extraRetries } from './decisions/extra-retry.ts';
 import { unsettledCall } from './decisions/unsettled.ts';
 import { expectedCosts, paidImages } from './expected-costs.ts';
 import { classifyFailureReasons } from './failure-reasons.ts';
-import { labelOf, slotBinding, v2PlanIssues } from './plan-checks.ts';
-import {
-  type ConnectorPlan,
-  type ConnectorSlot,
-  hasPassed,
-  isPassthrough,
-  isSettled,
-  isUnanswered,
-} from './plan-record.ts';
-import type { Connector } from './surroundings.ts';
+import { labelOf, slotBinding } from './image-purpose.ts';
+import { hasPassed, isPassthrough, isSettled, isUnanswered } from './image-state.ts';
+import { v2PlanIssues } from './incomplete-images.ts';
+import type { ConnectorPlan, ConnectorSlot } from './plan-fields.ts';
 
 /** A plan as pages see it. Lists of plans are without pictures. */
 export async function planView(

@@ -1,10 +1,11 @@
 import { isDrawnHere, isLost } from '../../contract/images/costs.ts';
 import type { Unsettled } from '../../contract/images/decisions.ts';
 import { partsText, withParts } from '../../contract/images/painted-parts.ts';
-import { imageNumbers, KIND_NAMES } from '../../contract/images/suite.ts';
+import { imageNumbers, KIND_NAMES } from '../../contract/images/planned-image.ts';
 import { linesOf } from '../../contract/images/texts.ts';
-import { partName } from './parts/plan-parts.ts';
-import { type ConnectorSlot, isPart } from './plan-record.ts';
+import { isPart } from './image-state.ts';
+import type { ConnectorSlot } from './plan-fields.ts';
+import { partName } from './scenes-and-backgrounds/plan-parts.ts';
 
 /** What is wrong with an image, which the seller knows by its place. */
 export interface Problem {

@@ -1,8 +1,9 @@
 import { IMAGES_FINISHED, type ProgressStatus } from '../../contract/products/orders.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal } from '../../platform/refusal.ts';
-import type { ConnectorPlan } from './plan-record.ts';
-import { actOn, type Connector } from './surroundings.ts';
+import type { Connector } from './connector-options.ts';
+import type { ConnectorPlan } from './plan-fields.ts';
+import { actOn } from './product-order.ts';
 
 /** To tell a product how its images are, when it can't be reached. */
 const MOST_TRIES = 60;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageInProduction } from '../../contract/images/suite.ts';
+import type { ImageInProduction } from '../../contract/images/planned-image.ts';
 import type { ProductionInput } from '../../contract/products/orders.ts';
 import { promptsFor } from './prompts.ts';
 

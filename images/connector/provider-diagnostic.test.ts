@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ARK } from '../../contract/service-addresses.ts';
+import { sanitizeProviderText } from './masked-service-answer.ts';
 import { type ProviderFailure, recordProviderDiagnostic } from './provider-diagnostic.ts';
-import { sanitizeProviderText } from './provider-text.ts';
 
 const KEY = 'ark-0123';
 const plan = {

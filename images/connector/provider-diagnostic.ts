@@ -3,7 +3,7 @@ import type { ProviderDiagnostic } from '../../contract/images/provider-diagnost
 import { ARK } from '../../contract/service-addresses.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { capabilityFor } from '../providers/sop-image-capabilities.ts';
-import { safeProviderField, sanitizeProviderText } from './provider-text.ts';
+import { safeProviderField, sanitizeProviderText } from './masked-service-answer.ts';
 
 /** What is read of a plan. */
 export interface DiagnosedPlan {
@@ -120,4 +120,20 @@ function requestedSize(slot: DiagnosedSlot, body?: ProviderFailure['body']) {
   const size = body?.size ?? slot.size ?? '';
   const [width, height] = (NAMED_SIZES.get(size) ?? size).split('x').map(Number);
   return { width: width || slot.width || null, height: height || slot.height || null };
+}
+
+export const CATEGORIES = new Map<number, [category: string, label: string]>([
+  [400, ['invalid_parameter', '参数错误']],
+  [401, ['authentication_failed', '密钥无效']],
+  [403, ['permission_denied', '没有权限']],
+  [404, ['model_or_endpoint_not_found', '模型或接口不存在']],
+  [422, ['invalid_parameter', '参数错误']],
+  [429, ['rate_limited', '请求过于频繁']],
+]);
+
+/** What the status of an answer means. Without one, the connection was lost. */
+export function providerCategory(status: number | undefined): [category: string, label: string] {
+  if (status === undefined) return ['network_unknown', '没有收到答复'];
+  if (status >= 500) return ['provider_service_error', '图片服务出错'];
+  return CATEGORIES.get(status) ?? ['provider_rejected', '图片服务拒绝了请求'];
 }

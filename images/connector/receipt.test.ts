@@ -7,7 +7,7 @@ import sharp from 'sharp';
 import { LARGEST_IMAGE } from '../../contract/limits.ts';
 import type { DeliveredAsset, ProductionRequest } from '../../contract/products/orders.ts';
 import { bytesDigest } from '../../platform/digest.ts';
-import type { ConnectorPlan } from './plan-record.ts';
+import type { ConnectorPlan } from './plan-fields.ts';
 import { receiptFor } from './receipt.ts';
 
 test('a certificate that was photographed with a phone is not too large for the listing', async t => {

@@ -1,6 +1,6 @@
 import { isDrawnHere } from '../../contract/images/costs.ts';
 import type { AcceptanceTexts } from '../../contract/images/decisions.ts';
-import type { SlotReview } from '../../contract/images/production.ts';
+import type { SlotReview } from '../../contract/images/reviews.ts';
 import type {
   DeliveredAsset,
   ImageReview,
@@ -8,16 +8,15 @@ import type {
   ProductionRequest,
   ReviewEntry,
 } from '../../contract/products/orders.ts';
-import { bytesDigest, readUnchanged, writtenDigest } from '../../platform/digest.ts';
-import { insideFolder, replaceFile } from '../../platform/files.ts';
-import { nativeImage } from '../../platform/images.ts';
-import { refuse } from '../../platform/refusal.ts';
-import { sourceImages } from '../../skus/photos/sop-source-images.ts';
+import { writtenDigest } from '../../platform/digest.ts';
+import { sourceImages } from '../design/photos/sop-source-images.ts';
 import { create as createLineage } from '../plans/sop-image-lineage.ts';
-import { partReceipts } from './parts/part-receipts.ts';
-import { photosFor } from './picture-photos.ts';
-import { slotBinding } from './plan-checks.ts';
-import { type ConnectorPlan, type MadeSlot, plannedImage } from './plan-record.ts';
+import { certificates } from './certificates.ts';
+import { slotBinding } from './image-purpose.ts';
+import { plannedImage } from './image-state.ts';
+import { photosFor } from './photos-for-image.ts';
+import type { ConnectorPlan, MadeSlot } from './plan-fields.ts';
+import { partReceipts } from './scenes-and-backgrounds/part-receipts.ts';
 
 /** The parts of an order that its receipt repeats: the images were made for exactly these. */
 const REPEATED = [
@@ -31,9 +30,6 @@ const REPEATED = [
   'image_support',
   'style_profiles',
 ] as const satisfies (keyof ProductionInput)[];
-
-/** In pixels a side. All of a certificate can be read then, and the listing takes each PNG of this size. */
-const LARGEST_CERTIFICATE = 2400;
 
 /** Where the images of a plan are delivered to. The same plan has the same one. */
 export function receiptId({ id }: Pick<ConnectorPlan, 'id'>): string {
@@ -123,38 +119,4 @@ function replacementsOf({ local_replacements = [] }: ConnectorPlan): string {
       [decision_id, slot_id, `${old_sha256}->${new_sha256}`].join(':'),
     )
     .join('；');
-}
-
-/** The store demands these documents together with the images. */
-async function certificates(
-  { qualifications }: ConnectorPlan,
-  { input, output_directory }: ProductionRequest,
-  evidence: string,
-): Promise<DeliveredAsset[]> {
-  const places = new Map(input.attachments?.map(({ id, asset_id, path }) => [asset_id || id, path]));
-  const images: DeliveredAsset[] = [];
-  for (const { id, name, sha256, path } of qualifications) {
-    const bytes = await readUnchanged(places.get(id) ?? path, sha256);
-    if (!bytes) throw refuse(`资质图“${name}”已被改动或删除，请到“基础资料”重新添加这个文件`);
-    const within = { width: LARGEST_CERTIFICATE, height: LARGEST_CERTIFICATE };
-    const picture = await nativeImage.decode(bytes, within);
-    const order = images.length + 1;
-    const relative = `connector/qualification-${order}.png`;
-    const image = await picture.png();
-    await replaceFile(insideFolder(output_directory, relative), image);
-    const { width, height } = picture;
-    images.push({
-      kind: 'qualification',
-      order,
-      path: relative,
-      width,
-      height,
-      sha256: bytesDigest(image),
-      original_document: name,
-      source_evidence: `原始资质文件：${name} SHA256 ${sha256}`,
-      visual_checked: true,
-      visual_evidence: evidence,
-    });
-  }
-  return images;
 }

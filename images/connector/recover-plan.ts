@@ -1,17 +1,12 @@
 import { withParts } from '../../contract/images/painted-parts.ts';
+import { SLOTS_BY_OUTCOME } from './after-failed-request.ts';
+import type { Connector } from './connector-options.ts';
 import { endedReplacement } from './ended-replacement.ts';
-import { SLOTS_BY_OUTCOME } from './generate-image.ts';
-import {
-  type ConnectorPlan,
-  type ConnectorSlot,
-  changePictures,
-  isStuckPart,
-  isUnanswered,
-} from './plan-record.ts';
+import { changePictures, isStuckPart, isUnanswered } from './image-state.ts';
+import type { ConnectorPlan, ConnectorSlot } from './plan-fields.ts';
 import { failedText } from './problem-texts.ts';
-import { isOpenReview } from './reviews/journal.ts';
+import { isOpenReview } from './reviews/check-once.ts';
 import { hasWhollyPassed, questionOf } from './reviews/set-review.ts';
-import type { Connector } from './surroundings.ts';
 
 const INTERRUPTED = '软件中途退出，图片停止制作。做好的图片都已保留';
 const FOUND = '上次的结果已经查到，可以继续做图';

@@ -1,8 +1,9 @@
 import type { ResultOf } from '../../contract/commands/index.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { planInputIssues } from './plan-checks.ts';
-import type { ConnectorPlan } from './plan-record.ts';
-import { type Connector, findOrder } from './surroundings.ts';
+import type { Connector } from './connector-options.ts';
+import { planInputIssues } from './incomplete-images.ts';
+import type { ConnectorPlan } from './plan-fields.ts';
+import { findOrder } from './product-order.ts';
 
 /** Tells a local program whether the images of a plan would still fit the product's order. It changes nothing. */
 export async function checkReferences(

@@ -1,5 +1,5 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
-import type { PlanReference } from '../../contract/images/production.ts';
+import type { PlanReference } from '../../contract/images/making.ts';
 import type {
   BoundRight,
   RightsBinding,
@@ -9,8 +9,9 @@ import type {
 import { isDigest, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { imageRights } from '../plans/sop-image-license-registry/index.ts';
-import { type ConnectorPlan, isUnanswered } from './plan-record.ts';
-import type { ImagePlans } from './plans.ts';
+import { isUnanswered } from './image-state.ts';
+import type { ConnectorPlan } from './plan-fields.ts';
+import type { ImagePlans } from './stored-plans.ts';
 
 export type RightsRegistry = ReturnType<typeof imageRights>;
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { SIDECAR_ENDED } from '../../contract/phrases.ts';
+import { SIDECAR_ENDED } from '../../contract/recognized-messages.ts';
 import { openOrderedImages } from './test-images.ts';
 
 test('after an update that was not installed, the images go on where they stopped', async t => {

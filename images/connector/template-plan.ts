@@ -1,15 +1,13 @@
 import type { ImageProfile } from '../../contract/images/channels.ts';
 import { drawingMethod } from '../../contract/images/drawn-images.ts';
+import type { FailureReason } from '../../contract/images/making.ts';
 import { partsOf } from '../../contract/images/painted-parts.ts';
-import type { FailureReason } from '../../contract/images/production.ts';
-import type { ContentBundle, ImageKind, ImageSlot } from '../../contract/images/suite.ts';
-import { MOST_DETAILS } from '../../contract/limits.ts';
-import { skuValues } from '../../contract/products/fact-texts.ts';
+import type { ContentBundle, ImageKind, ImageSlot } from '../../contract/images/planned-image.ts';
 import type { ProductionInput } from '../../contract/products/orders.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
-import { sourceImages } from '../../skus/photos/sop-source-images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
+import { sourceImages } from '../design/photos/sop-source-images.ts';
 import { planningContext } from '../design/planning-context.ts';
 import { validateBundle } from '../design/sop-image-content-v2/index.ts';
 import { referencesForSlot, requirePrimary } from '../design/sop-product-anchors.ts';
@@ -17,32 +15,12 @@ import type { Draw } from '../local/drawn-image.ts';
 import { capabilityFor } from '../providers/sop-image-capabilities.ts';
 import { modelOf } from '../providers/sop-seedream-flash.ts';
 import { areSkusFramed } from './draw-image.ts';
-import { drawnBeside, requireDrawable } from './drawn-slots.ts';
-import { partsFor } from './parts/plan-parts.ts';
-import type { ConnectorSlot } from './plan-record.ts';
-import { newSlot, type PlannedImages } from './planned-images.ts';
+import { drawnBeside, requireDrawable } from './drawn-photo-and-text.ts';
+import { newSlot, type PlannedImages } from './new-image-record.ts';
+import type { ConnectorSlot } from './plan-fields.ts';
 import { promptsFor } from './prompts.ts';
-
-/** What a local program may choose for images that nobody has planned. */
-interface TemplateWish {
-  /** Photos that show a style. */
-  reference_ids?: string[];
-  detail_count?: number;
-}
-
-/** What the main images of a product show when nobody has planned them. Its detail images go through the same subjects. */
-const USUAL_SUBJECTS = [
-  '产品主体',
-  '主要卖点',
-  '使用场景',
-  '细节特写',
-  '材质做工',
-  '尺寸规格',
-  '功能展示',
-  '包装内容',
-  '卖点组合',
-  '商品信息汇总',
-];
+import { partsFor } from './scenes-and-backgrounds/plan-parts.ts';
+import { type TemplateWish, usualImages } from './unplanned-images.ts';
 
 /** How the images of an order are made that weren't designed: most are drawn here, and a model paints the others as a whole. */
 export async function templateImages(
@@ -132,44 +110,4 @@ export function requireSuite(input: ProductionInput): void {
   const { image_plan: images, detail_plan, style_references, image_support } = input;
   const bundle = { image_content_version: 2, images, detail_plan, style_references, image_support };
   validateBundle(bundle as ContentBundle, planningContext(input));
-}
-
-/** What was chosen for images that nobody has planned. */
-export function usualWish(slots: Pick<ConnectorSlot, 'kind' | 'reference_ids'>[]): TemplateWish {
-  const detail_count = slots.filter(({ kind }) => kind === 'detail').length;
-  return { reference_ids: slots[0]?.reference_ids, detail_count };
-}
-
-/** Ten main images, the wanted number of detail images, and one for each SKU. */
-function usualImages(
-  input: ProductionInput,
-  { reference_ids = [], detail_count }: TemplateWish,
-): ImageSlot[] {
-  const photos = sourceImages(input).map(({ asset_id }) => asset_id);
-  if (!Array.isArray(reference_ids) || !reference_ids.every(id => photos.includes(id)))
-    throw refuse('所选的参考图不在商品照片里，请重新选择', 400);
-  if (!Number.isSafeInteger(detail_count) || Number(detail_count) < 1 || Number(detail_count) > MOST_DETAILS)
-    throw refuse(`请选择详情图数量，1 至 ${MOST_DETAILS} 张`, 400);
-  const image = (kind: ImageKind, index: number, scene: string): ImageSlot => ({
-    id: `${kind}-${index + 1}`,
-    kind,
-    order: index + 1,
-    label: scene,
-    scene,
-    copy: '',
-    sku_ids: [],
-    fact_ids: [],
-    reference_ids,
-    ...(kind === 'detail' ? { width: 750, height: 1000 } : { width: 1024, height: 1024 }),
-  });
-  const subjects = [...USUAL_SUBJECTS, ...USUAL_SUBJECTS.map(subject => `${subject}，换一个角度`)];
-  const details = subjects.slice(0, detail_count).map((subject, index) => image('detail', index, subject));
-  const skus = input.form?.skus?.map(
-    (sku, index): ImageSlot => ({ ...image('sku', index, skuValues(sku)), sku_ids: [sku.id] }),
-  );
-  return [
-    ...USUAL_SUBJECTS.map((subject, index) => image('main', index, subject)),
-    ...details,
-    ...(skus ?? []),
-  ];
 }

@@ -6,9 +6,9 @@ import sharp from 'sharp';
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import type { ImageProfile } from '../../contract/images/channels.ts';
 import type { RejectedSlot, Settlement, Unsettled } from '../../contract/images/decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../contract/images/making.ts';
 import { withParts } from '../../contract/images/painted-parts.ts';
-import type { DraftEdit } from '../../contract/images/plans.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../contract/images/production.ts';
+import type { DraftEdit } from '../../contract/images/plan-draft.ts';
 import type { DraftSku } from '../../contract/listings/drafts.ts';
 import { ORDERED_IMAGE_TYPES, type ProductPlan } from '../../contract/products/plan.ts';
 import type { ProductFact } from '../../contract/products/preparation.ts';
@@ -19,13 +19,13 @@ import type { Question } from '../../platform/desktop/page-messages.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
 import { openImageService } from '../../tests/setup/image-service.ts';
-import { requestFolder } from '../../workbench/preparation/files/index.ts';
+import { requestFolder } from '../../workbench/preparation/files/job-files.ts';
 import { openProposal } from '../../workbench/preparation/plan-stage/test-plan.ts';
 import { openChannels } from '../channels/index.ts';
 import { createProduction } from '../providers/multi-link-image-provider/index.ts';
 import type { ImageTransport } from '../providers/transport.ts';
+import type { ConnectorOptions, SellerDialogs } from './connector-options.ts';
 import { create, type ImageConnector } from './index.ts';
-import type { ConnectorOptions, SellerDialogs } from './surroundings.ts';
 
 const CHANNEL = 'own';
 /** What templates draw. */

@@ -1,6 +1,6 @@
-import type { PlanningSource } from '../../contract/images/suite.ts';
+import type { PlanningSource } from '../../contract/images/planned-image.ts';
 import type { ProductionInput } from '../../contract/products/orders.ts';
-import { sourceImages } from '../../skus/photos/sop-source-images.ts';
+import { sourceImages } from './photos/sop-source-images.ts';
 
 export type PlanningContext = ReturnType<typeof planningContext>;
 

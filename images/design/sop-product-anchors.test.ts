@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/images/suite.ts';
+import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/images/planned-image.ts';
 import { build as buildContents } from './sop-image-content-v2/index.ts';
 import { build as buildDesigns } from './sop-image-director/index.ts';
 import { photo, product, sku } from './sop-image-director/test-suite.ts';

@@ -1,9 +1,9 @@
-import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/images/suite.ts';
+import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/images/planned-image.ts';
 import type { DraftSku } from '../../contract/listings/drafts.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { anchorRoles } from '../../skus/photos/sop-source-images.ts';
+import { anchorRoles } from './photos/sop-source-images.ts';
 import { skusIn } from './sop-image-director/sku-images.ts';
-import { repairFor } from './sop-image-prompt-orchestrator/retry.ts';
+import { repairFor } from './sop-image-prompt-orchestrator/corrections.ts';
 
 /** What decides how the photos of an image are chosen. */
 export interface AnchorContext {

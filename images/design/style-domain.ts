@@ -1,5 +1,5 @@
+import type { ImageKind, ImageSlot } from '../../contract/images/planned-image.ts';
 import type { StyleDomain } from '../../contract/images/source-images.ts';
-import type { ImageKind, ImageSlot } from '../../contract/images/suite.ts';
 
 const DOMAINS: Record<ImageKind, StyleDomain> = { main: 'hero', detail: 'detail', sku: 'sku' };
 

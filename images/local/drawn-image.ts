@@ -58,9 +58,15 @@ export async function drawPage(draw: Draw, { page, messages = {}, ...drawing }: 
 }
 
 /** What drawing pages share. Each gets it as its second argument, because a page can't import anything. */
-const TOOLS = ['pictures', 'cells', 'white-paper', 'subjects', 'products', 'texts', 'colors'].map(
-  name => new URL(`./pages/${name}.page.ts`, import.meta.url),
-);
+const TOOLS = [
+  'pictures',
+  'cells',
+  'white-paper',
+  'cut-out',
+  'product-placement',
+  'fonts-and-line-breaks',
+  'colors',
+].map(name => new URL(`./pages/${name}.page.ts`, import.meta.url));
 
 /** Each tool can use those before it. */
 function toolbox(tools: string[]): string {

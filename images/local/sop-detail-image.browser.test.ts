@@ -4,8 +4,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import sharp from 'sharp';
+import type {
+  DetailType,
+  ImageFact,
+  PlanningSource,
+  SlotRecipe,
+} from '../../contract/images/planned-image.ts';
 import { DEFAULT_VISUAL, type Rect, type StoreStyleVisual } from '../../contract/images/store-styles.ts';
-import type { DetailType, ImageFact, PlanningSource, SlotRecipe } from '../../contract/images/suite.ts';
 import { testDesktop } from '../../platform/desktop/test-desktop.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { buildDetailPlan } from '../design/sop-detail-template/index.ts';

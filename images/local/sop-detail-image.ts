@@ -1,10 +1,10 @@
-import { DEFAULT_VISUAL, type Rect, type StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import {
   type ImageSlot,
   type PlanningSource,
   type SlotRecipe,
   stylePhotoId,
-} from '../../contract/images/suite.ts';
+} from '../../contract/images/planned-image.ts';
+import { DEFAULT_VISUAL, type Rect, type StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import { bytesDigest, currentDigest, readUnchanged } from '../../platform/digest.ts';
 import { type DetailContext, textForDetail, validateDetail } from '../design/sop-detail-template/index.ts';
 import { imageOf } from '../design/sop-detail-template/plan.ts';

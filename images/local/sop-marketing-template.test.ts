@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
 import type { T1Recipe } from '../../contract/images/marketing-image.ts';
-import type { ImageSlot } from '../../contract/images/suite.ts';
+import type { ImageSlot } from '../../contract/images/planned-image.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { fact, photo, sku } from '../design/sop-image-director/test-suite.ts';
 import { SCENE, type T1Context, textForT1 } from './sop-marketing-template.ts';

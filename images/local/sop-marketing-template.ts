@@ -1,15 +1,15 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { FactText, T1Card, T1Recipe } from '../../contract/images/marketing-image.ts';
+import type { ImageFact, ImageSlot, PlanningSource } from '../../contract/images/planned-image.ts';
 import { DEFAULT_VISUAL, type StoreStyleVisual } from '../../contract/images/store-styles.ts';
-import type { ImageFact, ImageSlot, PlanningSource } from '../../contract/images/suite.ts';
 import type { DraftSku } from '../../contract/listings/drafts.ts';
 import { asList, isFilled } from '../../contract/payload.ts';
+import { generalFacts } from '../../contract/products/confirmed-facts.ts';
 import { says } from '../../contract/products/fact-pieces.ts';
-import { generalFacts } from '../../contract/products/fact-texts.ts';
 import { readUnchanged } from '../../platform/digest.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { type Draw, type DrawnImage, drawPage, photoForPage } from './drawn-image.ts';
-import type { TemplateDrawing } from './pages/marketing-template.page.ts';
+import type { TemplateDrawing } from './pages/marketing-three-cards.page.ts';
 import { validateVisual } from './sop-store-style.ts';
 
 /** What a recipe is checked against. */
@@ -107,7 +107,7 @@ export async function renderT1({ draw, recipe, style_visual, ...context }: T1Inp
     style,
   };
   const { picture, measures } = await drawPage(draw, {
-    page: new URL('./pages/marketing-template.page.ts', import.meta.url),
+    page: new URL('./pages/marketing-three-cards.page.ts', import.meta.url),
     width: SIZE,
     height: SIZE,
     argument,

@@ -1,15 +1,15 @@
-import { DEFAULT_VISUAL, type StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import {
   type ImageSlot,
   type PlanningSource,
   type StyleReferences,
   stylePhotoId,
-} from '../../contract/images/suite.ts';
+} from '../../contract/images/planned-image.ts';
+import { DEFAULT_VISUAL, type StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import { bytesDigest, readUnchanged } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { type EvidenceData, validateSlot } from '../design/sop-image-content-v2/index.ts';
 import { type Draw, type DrawnImage, drawPage, photoForPage } from './drawn-image.ts';
-import type { MarketingDrawing } from './pages/marketing-v2.page.ts';
+import type { MarketingDrawing } from './pages/marketing-one-claim.page.ts';
 import { validateVisual } from './sop-store-style.ts';
 
 interface M2Input extends EvidenceData {
@@ -50,7 +50,7 @@ export async function renderM2({ draw, slot, style_visual, ...context }: M2Input
     number: order,
     ...text,
   };
-  const page = new URL('./pages/marketing-v2.page.ts', import.meta.url);
+  const page = new URL('./pages/marketing-one-claim.page.ts', import.meta.url);
   const { picture, measures } = await drawPage(draw, { page, ...SIZE, argument, messages: MESSAGES });
   return {
     bytes: picture,

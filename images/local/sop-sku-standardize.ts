@@ -2,7 +2,7 @@ import { LONGEST_UNIT } from '../../contract/limits.ts';
 import { isFilled } from '../../contract/payload.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import type { DrawnImage } from './drawn-image.ts';
-import { drawStandard, type StandardInput } from './standard-image.ts';
+import { drawStandard, type StandardInput } from './sku-and-standard-image.ts';
 
 interface SkuInput extends StandardInput {
   /**

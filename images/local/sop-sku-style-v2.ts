@@ -3,7 +3,7 @@ import { bytesDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { type Draw, drawPage, photoForPage } from './drawn-image.ts';
 import type { SkuStyleDrawing } from './pages/sku-style.page.ts';
-import { STANDARD } from './standard-image.ts';
+import { STANDARD } from './sku-and-standard-image.ts';
 
 /** The colour that a SKU image has from the photo whose style the seller has chosen. */
 interface StylePalette {

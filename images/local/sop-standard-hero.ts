@@ -1,6 +1,6 @@
 import { NeedsReviewError } from '../design/needs-review.ts';
 import type { DrawnImage } from './drawn-image.ts';
-import { drawStandard, type StandardInput } from './standard-image.ts';
+import { drawStandard, type StandardInput } from './sku-and-standard-image.ts';
 
 interface HeroInput extends StandardInput {
   version?: number;

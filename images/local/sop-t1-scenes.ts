@@ -1,9 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import type { ImageAsset } from '../../contract/images/making.ts';
 import type { T1Card, T1Recipe } from '../../contract/images/marketing-image.ts';
-import type { ImageAsset, SlotReview } from '../../contract/images/production.ts';
-import type { ImageSlot, PlanningSource } from '../../contract/images/suite.ts';
+import type { ImageSlot, PlanningSource } from '../../contract/images/planned-image.ts';
+import type { SlotReview } from '../../contract/images/reviews.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';

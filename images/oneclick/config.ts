@@ -4,3 +4,6 @@ import config from './sop-image-oneclick.config.json' with { type: 'json' };
 export { config };
 
 export const SLOTS = 10;
+
+/** All images of a set have this size. */
+export const SIDE = 2048;

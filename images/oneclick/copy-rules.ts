@@ -2,7 +2,8 @@ import { isFilled } from '../../contract/payload.ts';
 import { config } from './config.ts';
 import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
-import type { OneclickInput } from './input.ts';
+import { labelsOf } from './plan-rules.ts';
+import type { OneclickInput } from './product-input.ts';
 import type { ImageCopy, PlanIssue, PlannedSlot, SlotRecord } from './set-record.ts';
 
 /** They say how far something is, which is of no use to a buyer. */
@@ -95,4 +96,22 @@ export function removeInternalWords(
 
 function plain(text: string): string {
   return text.replaceAll(/\s/g, '');
+}
+
+/** The images with the texts that the seller has confirmed. Labels that the seller doesn't send stay. */
+export function withCopy(slots: SlotRecord[], copy: unknown): SlotRecord[] {
+  const rows: unknown = Array.isArray(copy) ? copy : Object(copy).slots;
+  const list = Array.isArray(rows) ? rows.map(Object) : [];
+  const texts = new Map(list.map(row => [row.id, row]));
+  const isWhole = list.length === slots.length && slots.every(({ id }) => texts.has(id));
+  if (!isWhole) throw fail('图片文案不完整，请重新打开这个商品，再确认一次');
+  return slots.map(slot => {
+    const { title, subtitle, labels = slot.labels } = texts.get(slot.id);
+    const kept = labelsOf(labels);
+    if (typeof title !== 'string' || typeof subtitle !== 'string' || !title.trim())
+      throw fail(`第 ${slot.order} 张的标题不能为空`);
+    if (!Array.isArray(labels) || kept.length < labels.length)
+      throw fail(`第 ${slot.order} 张的图中标签不完整`);
+    return { ...slot, title: title.trim(), subtitle: subtitle.trim(), labels: kept };
+  });
 }

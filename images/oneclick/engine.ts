@@ -1,6 +1,6 @@
-import type { ImageProduction } from '../providers/multi-link-image-provider/request.ts';
-import type { OneclickInput } from './input.ts';
+import type { ImageProduction } from '../providers/multi-link-image-provider/order-types.ts';
 import type { Ledger } from './ledger.ts';
+import type { OneclickInput } from './product-input.ts';
 import type { ImageCopy, SlotRecord } from './set-record.ts';
 import type { Sets } from './sets.ts';
 

@@ -14,7 +14,7 @@ import {
 import { findsFaults, missesLine, saying, tooSmall, withoutUsage } from '../../tests/setup/text-answers.ts';
 import { openChannels } from '../channels/index.ts';
 import type { OneclickOptions } from './index.ts';
-import { inputDigest, type OneclickInput } from './input.ts';
+import { inputDigest, type OneclickInput } from './product-input.ts';
 import { JOB, openSetsOf, testProject } from './test-sets.ts';
 
 encryptWithoutPowerShell();

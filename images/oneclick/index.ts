@@ -7,17 +7,23 @@ import { config } from './config.ts';
 import { ESTIMATES } from './costs.ts';
 import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
-import { type InputProduct, inputDigest, inputOf, type OneclickInput } from './input.ts';
 import { NO_COSTS, openLedger, TOTAL_CAP } from './ledger.ts';
-import { primaryPhoto, takeUpImage } from './make-images.ts';
+import { primaryPhoto } from './main-photo.ts';
+import { takeUpImage } from './make-images.ts';
 import { type OperatedSet, operationsOn } from './operations.ts';
 import { followOutcome, stop } from './paid-calls.ts';
 import { findPayer, type PayerOptions } from './payer.ts';
 import { planSet } from './plan-set.ts';
+import {
+  type InputProduct,
+  inputDigest,
+  inputOf,
+  type OneclickInput,
+  requireComplete,
+} from './product-input.ts';
 import type { SetRecord } from './set-record.ts';
 import { type SetView, shownChannel, viewSet } from './set-view.ts';
 import { openSets } from './sets.ts';
-import { hasUsableUsageFact } from './usage-facts.ts';
 
 export type { OperatedSet, SelectedImage } from './operations.ts';
 export type { SetView } from './set-view.ts';
@@ -208,12 +214,6 @@ export function create(options: OneclickOptions): OneclickSets {
     pauseAll: work.pauseAll,
     close: work.close,
   };
-}
-
-function requireComplete({ name, facts, source_images, form }: OneclickInput): void {
-  if (!name || [facts, source_images, form.skus].some(({ length }) => length === 0))
-    throw fail('商品名称、事实、照片和SKU齐了才能制作');
-  if (!hasUsableUsageFact(facts)) throw fail('商品事实里还没有用途，请补一条，例如“适用场景：浴室”');
 }
 
 function newSet(

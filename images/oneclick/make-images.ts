@@ -1,26 +1,19 @@
-import { join } from 'node:path';
-import { isRecord } from '../../contract/payload.ts';
-import { currentDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { config } from './config.ts';
+import { checkImage } from './check-image.ts';
+import { SIDE } from './config.ts';
 import type { Engine } from './engine.ts';
 import { fail, PAUSED } from './failure.ts';
-import { type InputPhoto, type OneclickInput, primaryOf } from './input.ts';
-import { askText, complete, orderImage, requireRunning, stop } from './paid-calls.ts';
+import { primaryPhoto } from './main-photo.ts';
+import { complete, orderImage, requireRunning, stop } from './paid-calls.ts';
 import { planSet } from './plan-set.ts';
-import { newImagePrompt, repairPrompt, rulesOf } from './prompts.ts';
-import { parse, question, SIDE, send } from './provider.ts';
-import { compareOcr, expectedLines } from './read-texts.ts';
+import type { InputPhoto } from './product-input.ts';
+import { newImagePrompt, repairPrompt } from './prompts.ts';
+import { STAGE_TEXTS, STAGES, type Stage } from './repair-stages.ts';
+import { send } from './request-format.ts';
 import type { Answer, Attempt, FileRef, ImagePayload, SetRecord, SlotRecord } from './set-record.ts';
-
-/** An image is made, repaired once, and at last repaired by the larger model. */
-const STAGES = ['flash', 'repair', 'pro'] as const;
-type Stage = (typeof STAGES)[number];
-const STAGE_TEXTS: Record<Stage, string> = { flash: '', repair: '修图', pro: '正在增强修图' };
 
 /** So many images are made at the same time. */
 const LANES = 3;
-const CHECK_TOKENS = 1200;
 const STILL_WRONG = '修过两次，仍有问题：';
 
 /** Makes all images that are open, or one as a sample. How it ends stands in the set. */
@@ -91,7 +84,7 @@ async function makeImage(set: SetRecord, slot: SlotRecord, isSample: boolean, en
     }
     slot.state = 'checking';
     await engine.sets.save(set);
-    issues = await check(set, slot, { photo, image: previous, stage, base }, engine);
+    issues = await checkImage(set, slot, { photo, image: previous, stage, base }, engine);
     if (issues.length > 0) slot.last_qa_issues = issues;
     if (issues.length === 0) break;
   }
@@ -154,82 +147,4 @@ export async function takeUpImage(
   addVersion(slot, { version_id: key, image_path: image.path, sha256: image.sha256, cost_cny });
   slot.state = 'checking';
   await complete(attempt, answer, set, engine);
-}
-
-interface CheckedImage {
-  photo: InputPhoto;
-  image: FileRef;
-  stage: Stage;
-  base: string;
-}
-
-/** What is wrong with an image: one question is about what it shows, the other about its texts. */
-async function check(
-  set: SetRecord,
-  slot: SlotRecord,
-  { photo, image, stage, base }: CheckedImage,
-  engine: Engine,
-): Promise<string[]> {
-  const { input, plan } = set;
-  const { id, order, scene, sku_ids, size_relation, usage_scene, usage_object, usage_status } = slot;
-  const { appearance, relations } = input.image_intake;
-  const about = {
-    facts: input.facts,
-    appearance,
-    relations,
-    applicable_rules: rulesOf(plan),
-    slot: { id, scene, sku_ids, size_relation, usage_scene, usage_object, usage_status },
-  };
-  const seen = await askText(engine, set, {
-    key: `${base}-qa-${stage}`,
-    label: `第${order}张图片检查`,
-    payload: question(config.qa_prompt, JSON.stringify(about), CHECK_TOKENS, [photo, image]),
-    read: readReview,
-  });
-  const lines = await askText(engine, set, {
-    key: `${base}-ocr-${stage}`,
-    label: `第${order}张图片识字`,
-    payload: question(
-      config.ocr_prompt,
-      `只识别这张图片中实际可见文字，返回JSON。图片槽位：${id}`,
-      CHECK_TOKENS,
-      [image],
-    ),
-    read: readLines,
-  });
-  const { missing, extra } = compareOcr(expectedLines(slot), lines);
-  return [
-    ...seen,
-    ...missing.map(line => `识字缺句：${line}`),
-    ...extra.map(line => `识字多出计划外文字：${line}`),
-  ];
-}
-
-/** Small faults are repaired as well. */
-function readReview(answer: Answer): string[] {
-  const review = parse(answer);
-  const { passed, hard_issues, minor_issues = [] } = isRecord(review) ? review : {};
-  if (typeof passed !== 'boolean' || !isTexts(hard_issues) || !isTexts(minor_issues))
-    throw fail('图片检查的结果格式无效');
-  return [...hard_issues, ...minor_issues];
-}
-
-function readLines(answer: Answer): string[] {
-  const read = parse(answer);
-  const { lines } = isRecord(read) ? read : {};
-  if (!isTexts(lines)) throw fail('识字结果格式无效，已保留本版本核对请求');
-  return lines;
-}
-
-function isTexts(list: unknown): list is string[] {
-  return Array.isArray(list) && list.every(text => typeof text === 'string');
-}
-
-/** The photo that all images follow. Fails when it isn't the one any more from which the set was planned. */
-export async function primaryPhoto(input: OneclickInput, root: string): Promise<InputPhoto> {
-  const photo = primaryOf(input);
-  if (!photo) throw fail('缺少已确认实物主照片');
-  if ((await currentDigest(join(root, photo.path))) !== photo.sha256)
-    throw fail('实物照片已变化，这次没有扣费。请到“基础资料”，用“添加照片”重新添加这张照片');
-  return photo;
 }

@@ -2,13 +2,13 @@ import { join } from 'node:path';
 import { isAccepted } from '../../contract/images/oneclick-set.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import type { AtWork } from './at-work.ts';
-import { requireGoodCopy } from './copy-rules.ts';
+import { requireGoodCopy, withCopy } from './copy-rules.ts';
 import { checkEdit, editImage } from './edit-image.ts';
 import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
 import { runSet } from './make-images.ts';
 import { unclearAttempts } from './paid-calls.ts';
-import { labelsOf, NOT_IN_USE } from './plan-rules.ts';
+import { NOT_IN_USE } from './plan-rules.ts';
 import type { PendingEdit, SetRecord, SlotRecord } from './set-record.ts';
 import { isUsable, type SetView, stageOf } from './set-view.ts';
 import { settleCalls } from './unclear-calls.ts';
@@ -237,24 +237,6 @@ function slotOf(set: SetRecord, slot_id: unknown): SlotRecord {
   const slot = set.slots.find(({ id }) => id === slot_id);
   if (!slot) throw fail('找不到这张图片');
   return slot;
-}
-
-/** The images with the texts that the seller has confirmed. Labels that the seller doesn't send stay. */
-function withCopy(slots: SlotRecord[], copy: unknown): SlotRecord[] {
-  const rows: unknown = Array.isArray(copy) ? copy : Object(copy).slots;
-  const list = Array.isArray(rows) ? rows.map(Object) : [];
-  const texts = new Map(list.map(row => [row.id, row]));
-  const isWhole = list.length === slots.length && slots.every(({ id }) => texts.has(id));
-  if (!isWhole) throw fail('图片文案不完整，请重新打开这个商品，再确认一次');
-  return slots.map(slot => {
-    const { title, subtitle, labels = slot.labels } = texts.get(slot.id);
-    const kept = labelsOf(labels);
-    if (typeof title !== 'string' || typeof subtitle !== 'string' || !title.trim())
-      throw fail(`第 ${slot.order} 张的标题不能为空`);
-    if (!Array.isArray(labels) || kept.length < labels.length)
-      throw fail(`第 ${slot.order} 张的图中标签不完整`);
-    return { ...slot, title: title.trim(), subtitle: subtitle.trim(), labels: kept };
-  });
 }
 
 /** Only its texts have kept this image from being made, and now the seller has changed them. */

@@ -2,13 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { currentDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
-import type { RequestOutcome } from '../providers/multi-link-image-provider/request.ts';
+import type { RequestOutcome } from '../providers/multi-link-image-provider/order-types.ts';
 import { ProviderError } from '../providers/provider-error.ts';
 import { estimateCny } from './costs.ts';
 import type { Engine } from './engine.ts';
 import { fail, IN_DOUBT, PAUSED } from './failure.ts';
 import { TOLERANCE } from './ledger.ts';
-import { send } from './provider.ts';
+import { send } from './request-format.ts';
 import type { Answer, Attempt, ImagePayload, SetRecord, TextPayload } from './set-record.ts';
 
 /** A request that a set needs. It is sent at most once, and its answer is used whenever the set comes here again. */

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptySku } from '../../contract/listings/drafts.ts';
 import type { PreparationRecord } from '../../contract/products/preparation.ts';
-import { planImages } from '../providers/image-provider-test-request/oneclick-plan.ts';
+import { emptySku } from '../../contract/skus/new-sku.ts';
+import { planImages } from '../providers/image-provider-test-request/example-plan.ts';
 import { config } from './config.ts';
 import { copyIssues, removeInternalWords } from './copy-rules.ts';
-import { inputOf, type OneclickInput } from './input.ts';
 import { NOT_IN_USE, validatePlan } from './plan-rules.ts';
+import { inputOf, type OneclickInput } from './product-input.ts';
 import type { PlannedSlot } from './set-record.ts';
 import { numericSpec, sizeRelation } from './size-relation.ts';
 import { hasUsableUsageFact } from './usage-facts.ts';

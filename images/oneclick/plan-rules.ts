@@ -1,9 +1,9 @@
 import { isFilled, isRecord } from '../../contract/payload.ts';
 import { config, SLOTS } from './config.ts';
 import { fail } from './failure.ts';
-import { evidence, type OneclickInput } from './input.ts';
+import type { OneclickInput } from './product-input.ts';
 import type { PlanIssue, PlannedLabel, PlannedSlot, PlanRecord } from './set-record.ts';
-import { sizeRelation } from './size-relation.ts';
+import { evidence, sizeRelation } from './size-relation.ts';
 import { isUsageFact, namesUsage } from './usage-facts.ts';
 
 /** The scene shows the product beside its object rather than in use. It is a warning, since the model may do better than its words. */

@@ -4,11 +4,12 @@ import { config, SLOTS } from './config.ts';
 import { copyIssues, removeInternalWords } from './copy-rules.ts';
 import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
-import { evidence, type OneclickInput, toldInput } from './input.ts';
 import { askText } from './paid-calls.ts';
 import { labelsOf, type MadePlan, NOT_IN_USE, validatePlan } from './plan-rules.ts';
-import { parse, question } from './provider.ts';
+import { type OneclickInput, toldInput } from './product-input.ts';
+import { parse, question } from './request-format.ts';
 import type { Answer, PlanIssue, PlannedSlot, SetRecord, SlotRecord } from './set-record.ts';
+import { evidence } from './size-relation.ts';
 
 const PLAN_TOKENS = 6000;
 const EDIT_TOKENS = 3200;

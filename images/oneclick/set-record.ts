@@ -6,8 +6,8 @@ import type {
   OneclickStatus,
   OneclickVersion,
 } from '../../contract/images/oneclick-set.ts';
-import type { TextMessage } from '../providers/multi-link-image-provider/request.ts';
-import type { OneclickInput } from './input.ts';
+import type { TextMessage } from '../providers/multi-link-image-provider/order-types.ts';
+import type { OneclickInput } from './product-input.ts';
 
 /** All that is kept of a set of main images. It is one file. All paths in it are below the project root, so that the folder can be moved. */
 export interface SetRecord {

@@ -1,4 +1,4 @@
-import { evidence, type InputSku, type OneclickInput, sharedBase } from './input.ts';
+import type { InputSku, OneclickInput } from './product-input.ts';
 import type { PlannedSlot, SizeProportions } from './set-record.ts';
 
 /** How a text writes a unit, the unit in which sizes are compared, and the factor between them. Longer words come first. */
@@ -67,4 +67,27 @@ function proportionsOf(skus: InputSku[], input: OneclickInput): SizeProportions 
     ratios: values.map(value => value / base),
     basis_ids: ground ? [...sku_ids, ground] : sku_ids,
   };
+}
+
+/** Something that a comparison of sizes can rest on. */
+export interface Evidence {
+  id: string;
+  value: unknown;
+}
+
+export const RELATIONS_ID = 'photo-relations';
+
+export function evidence({ facts, form, image_intake }: OneclickInput): Evidence[] {
+  const { relations } = image_intake;
+  const skus = form.skus.map(({ id, source_specification = '', value1 }) => {
+    return { id, value: [...new Set([source_specification, value1].filter(Boolean))].join(' ') };
+  });
+  const seen = relations.confirmed ? [{ id: RELATIONS_ID, value: relations.value }] : [];
+  return [...facts, ...skus, ...seen];
+}
+
+/** The evidence for what SKUs have in common. Undefined when nothing says that they stand on the same ground. */
+export function sharedBase({ image_intake }: OneclickInput): string | undefined {
+  const said = JSON.stringify(image_intake.relations);
+  return /长宽相近|长宽相同|相同底面/.test(said) ? RELATIONS_ID : undefined;
 }

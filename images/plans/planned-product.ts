@@ -1,5 +1,5 @@
+import type { Audience, SellingPoint } from '../../contract/images/planned-image.ts';
 import type { SourceImage } from '../../contract/images/source-images.ts';
-import type { Audience, SellingPoint } from '../../contract/images/suite.ts';
 import type { DraftForm, DraftSku } from '../../contract/listings/drafts.ts';
 import { COPY_SKILLS } from '../../contract/products/copy-skills.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../contract/products/plan.ts';

@@ -2,7 +2,7 @@ import type { DraftSku } from '../../contract/listings/drafts.ts';
 import type { Attachment } from '../../contract/products/attachments.ts';
 import type { PreparationRecord, ProductFact } from '../../contract/products/preparation.ts';
 import { textDigest } from '../../platform/digest.ts';
-import { freezeSources } from '../../skus/photos/sop-source-images.ts';
+import { freezeSources } from '../design/photos/sop-source-images.ts';
 import type { PlannedProduct } from './planned-product.ts';
 
 /** A folding box in two sizes, with a photo of the product, one of each SKU and one that shows a style. */

@@ -1,5 +1,5 @@
 import type { Protocol } from 'puppeteer-core';
-import type { BrowserProcess } from './browser.ts';
+import type { BrowserProcess } from './browser-process.ts';
 import { answerRequests } from './network-requests.ts';
 import type { OpenPage, Pages } from './pages.ts';
 import type { Session } from './pipe.ts';

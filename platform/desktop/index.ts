@@ -7,7 +7,7 @@ import { openFirstWindow, showEmptyPage } from './first-window.ts';
 import { openMainWindow } from './main-window.ts';
 import type { Question } from './page-messages.ts';
 
-export { findBrowser } from './browser.ts';
+export { findBrowser } from './find-browser.ts';
 export { isLoopback, pageOf } from './main-window.ts';
 export type { Question } from './page-messages.ts';
 export { WindowClosedError } from './pipe.ts';

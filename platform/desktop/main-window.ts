@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import type { Page } from 'puppeteer-core';
-import { LOCAL_IMAGE_PREFIX } from '../../contract/images/local-image.ts';
+import { LOCAL_IMAGE_PREFIX } from '../../contract/images/image-address.ts';
 import { evaluateIsolated, type FirstWindow, PAGE_ORIGIN } from './first-window.ts';
 import type { MainWindow, MainWindowOptions } from './index.ts';
 import { answerRequests, type Reply } from './network-requests.ts';

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { type BrowserProcess, launchBrowser } from './browser.ts';
+import { type BrowserProcess, launchBrowser } from './browser-process.ts';
 import { type Pages, type PagesOptions, watchPages } from './pages.ts';
 
 const START_LIMIT_MS = 60_000;

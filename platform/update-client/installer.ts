@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { DISK_FULL } from '../../contract/phrases.ts';
+import { DISK_FULL } from '../../contract/recognized-messages.ts';
 import { fileDigests } from '../digest.ts';
 import { isDiskFull } from '../failure.ts';
 import { removeIfPresent } from '../files.ts';

@@ -1,5 +1,4 @@
-import { isOnDomains } from '../../contract/domains.ts';
-import { WHOLESALE } from '../../contract/service-addresses.ts';
+import { isOnDomains, WHOLESALE } from '../../contract/service-addresses.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 /** Pictures of offers are only fetched from here. */

@@ -2,13 +2,13 @@ import { WHOLESALE } from '../../contract/service-addresses.ts';
 import { pageScript } from '../../platform/page-script.ts';
 
 /** Finds the cards of a page of results. It needs the argument `WHOLESALE`, and what it finds stays in the page. */
-export const RESULT_CARDS_SCRIPT = await pageScript(new URL('result-cards.page.ts', import.meta.url));
+export const RESULT_CARDS_SCRIPT = await pageScript(new URL('./find-result-cards.page.ts', import.meta.url));
 /** Reads an offer from its page. It has to run among the page's own variables. */
 export const EXTRACT_SCRIPT = await onWholesale('offer.page.ts');
 /** Reads the offers that a page of results shows. */
-export const SEARCH_SCRIPT = await onWholesale('search-cards.page.ts');
+export const SEARCH_SCRIPT = await onWholesale('read-result-cards.page.ts');
 /** Tells what the seller has to do in a page, and what it is made of. */
-export const DIAGNOSTIC_SCRIPT = await onWholesale('page-signs.page.ts');
+export const DIAGNOSTIC_SCRIPT = await onWholesale('login-signs.page.ts');
 /** Copies what a page says about its offer. */
 export const EXPORT_SCRIPT = await onWholesale('offer-copy.page.ts');
 /** Shows the next part of an offer's page. */

@@ -6,7 +6,7 @@ import { Refusal, refuse } from '../../platform/refusal.ts';
 import { nullWhenChanged } from '../reading-window.ts';
 import { checkedOffer } from './checked-offer.ts';
 import { offerIdOf } from './links.ts';
-import type { PageSigns } from './page-signs.ts';
+import type { PageSigns } from './login-signs.ts';
 import { DIAGNOSTIC_SCRIPT, EXTRACT_SCRIPT, SCROLL_SCRIPT } from './scripts.ts';
 
 const LIMIT_MS = 30_000;

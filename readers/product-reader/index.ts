@@ -1,14 +1,13 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { isOnDomains } from '../../contract/domains.ts';
 import type { LoggedOut } from '../../contract/listings/link-preview.ts';
-import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../contract/phrases.ts';
 import type { Goods } from '../../contract/products/reference.ts';
-import { MARKETPLACE } from '../../contract/service-addresses.ts';
+import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../contract/recognized-messages.ts';
+import { isOnDomains, MARKETPLACE } from '../../contract/service-addresses.ts';
 import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { pageScript } from '../../platform/page-script.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { platformURL } from '../platform-url.ts';
+import { platformURL } from '../product-link.ts';
 import { reviewsNotRead } from '../product-review-reader/evidence.ts';
 import { read as readReviews } from '../product-review-reader/index.ts';
 import { createReadingWindow, isLoadedInTime, nullWhenChanged } from '../reading-window.ts';

@@ -1,12 +1,13 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { marketplacePicture } from '../../contract/images/marketplace-pictures.ts';
 import { MOST_SKUS } from '../../contract/limits.ts';
-import { NOT_CLICKABLE } from '../../contract/phrases.ts';
 import type { Goods, GoodsSku } from '../../contract/products/reference.ts';
+import { NOT_CLICKABLE } from '../../contract/recognized-messages.ts';
 import { type ForeignWindow, PageChangedError } from '../../platform/desktop/foreign-window.ts';
 import { pageScript } from '../../platform/page-script.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Measured, PickerRequest, PickerTarget, PickerView, SpecGroup } from './picker-view.ts';
+import { type Sample, sampleOf, type Values } from './shown-price.ts';
 
 const script = await pageScript(new URL('./picker.page.ts', import.meta.url));
 
@@ -29,12 +30,7 @@ const SAME_WHEN_LATE = 16;
 /** So many SKUs are watched for that. The first may have been selected already. */
 const WATCHED = 2;
 
-const PRICE = /^[¥￥]\s*(\d+(?:\.\d{1,2})?)$/;
-
 const PAGE_CHANGED = '商品页面发生变化，请重新读取；原资料未修改';
-
-type Values = string[];
-type Sample = Pick<GoodsSku, 'groupPrice' | 'thumbUrl'>;
 
 /**
  * Reads a product whose page doesn't embed its data: selects each SKU, one after the other, and takes the price that the page
@@ -187,18 +183,4 @@ function explainChange(error: unknown): never {
 
 function offerOf(groups: SpecGroup[]): string {
   return JSON.stringify(groups.map(({ name, options }) => [name, options.map(({ value }) => value)]));
-}
-
-/** Undefined while the page doesn't clearly show this SKU with its price. */
-function sampleOf({ picker }: PickerView, values: Values): Sample | undefined {
-  if (!picker) return undefined;
-  const { groups, selection, price, loading, picture } = picker;
-  const selected = groups.map(({ options }) => options.filter(option => option.selected));
-  const isSelected = selected.every(
-    (options, group) => options.length === 1 && options[0]?.value === values[group],
-  );
-  const says = selection.replace(/^已选[：:]?\s*/, '');
-  const groupPrice = Number(PRICE.exec(price)?.[1]);
-  if (!isSelected || says !== values.join(' ') || loading || !(groupPrice > 0)) return undefined;
-  return { groupPrice, thumbUrl: marketplacePicture(picture) ?? '' };
 }

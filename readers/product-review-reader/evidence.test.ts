@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ReviewTag } from '../../contract/products/reference.ts';
+import type { ReviewTag } from '../../contract/products/buyer-complaints.ts';
 import { evidence } from './evidence.ts';
 import type { ReviewCard, ReviewSnapshot } from './snapshot.ts';
 

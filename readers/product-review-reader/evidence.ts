@@ -3,7 +3,7 @@ import {
   REVIEW_FILTERS,
   type ReviewEvidence,
   type ReviewItem,
-} from '../../contract/products/reference.ts';
+} from '../../contract/products/buyer-complaints.ts';
 import { textDigest } from '../../platform/digest.ts';
 import type { ReviewSnapshot } from './snapshot.ts';
 

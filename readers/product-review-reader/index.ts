@@ -1,5 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { isComplaint, type ReviewEvidence, type ReviewTag } from '../../contract/products/reference.ts';
+import {
+  isComplaint,
+  type ReviewEvidence,
+  type ReviewTag,
+} from '../../contract/products/buyer-complaints.ts';
 import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { pageScript } from '../../platform/page-script.ts';
 import { nullWhenChanged } from '../reading-window.ts';

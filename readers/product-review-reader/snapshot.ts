@@ -1,4 +1,4 @@
-import type { ReviewTag } from '../../contract/products/reference.ts';
+import type { ReviewTag } from '../../contract/products/buyer-complaints.ts';
 
 /** What the reviews of a product page show at one moment. */
 export interface ReviewSnapshot {

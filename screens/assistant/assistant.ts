@@ -15,12 +15,13 @@ import { readStored, writeStored } from '../kit/storage.ts';
 import { NO_LIMIT, READ_LIMIT } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
-import { openProductPlanDialog } from '../plan/intake/open-dialog.ts';
-import { type AttachmentFile, readAttachmentFile } from '../plan/intake/read-file.ts';
+import { openProductPlanDialog } from '../plan/new-product-dialog/open-dialog.ts';
+import { type AttachmentFile, readAttachmentFile } from '../plan/new-product-dialog/read-file.ts';
 import { failureOutcome } from '../plan/open-product/outcomes.ts';
 import { readProducts } from '../plan/products.ts';
 import { clearAssistantRecords, STILL_DELETING } from './clear-records.ts';
-import { type PlanOutcome, planPageOf, planScopeOf, sendPlanInstruction } from './send-plan-instruction.ts';
+import { planScopeOf } from './meant-part.ts';
+import { type PlanOutcome, planPageOf, sendPlanInstruction } from './send-plan-instruction.ts';
 
 /** An instruction for the plan of a product, with what has become of it. The assistant's program has heard of neither. */
 export interface PlanTalk {

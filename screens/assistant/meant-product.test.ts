@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JobView } from '../../contract/products/listing-jobs.ts';
+import { planScopeOf } from './meant-part.ts';
 import { meantProduct } from './meant-product.ts';
-import { planScopeOf } from './send-plan-instruction.ts';
 
 const PRODUCTS = ['保鲜盒', '玻璃保鲜盒', '杯刷', '杯刷', 'LED台灯'].map(
   (name, index) => ({ id: `${index}`, preparation: { name } }) as JobView,

@@ -1,27 +1,23 @@
 import { createElement, Fragment } from 'react';
 import { TITLE_LENGTH } from '../../contract/limits.ts';
 import type { PlanPage } from '../../contract/pages.ts';
-import { IMAGES_FOLLOW_PLAN } from '../../contract/phrases.ts';
 import type { JobView } from '../../contract/products/listing-jobs.ts';
 import type { PlanScope } from '../../contract/products/plan.ts';
+import { IMAGES_FOLLOW_PLAN } from '../../contract/recognized-messages.ts';
 import { ask } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { ModelPrice } from '../kit/page/index.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { fireWindowEvent } from '../kit/window-events.ts';
 import { generatePlan, PLAN_PLACE } from '../plan/generate-plan.ts';
-import {
-  isProductPlanInstruction,
-  productInstructionScope,
-  withoutNames,
-} from '../plan/instruction-scope.ts';
 import type { OpenProduct, Outcome } from '../plan/open-product/index.ts';
 import { openProduct } from '../plan/open-product/open-products.ts';
 import { untilLeft } from '../plan/open-product/until-left.ts';
 import { shownPlan } from '../plan/plan-editor/shown-plan.ts';
 import { productName } from '../plan/products.ts';
 import { closedReason } from '../plan/sections/closed-reason.ts';
-import { placeOf, saveText } from '../plan/sections/copy/text-actions.ts';
+import { placeOf, saveText } from '../plan/sections/copy/propose-and-save-texts.ts';
+import { givenTitle } from './meant-part.ts';
 import { meantProduct } from './meant-product.ts';
 
 export interface PlanOutcome extends Outcome {
@@ -38,36 +34,9 @@ const PARTS: Record<PlanScope, { name: string; page: PlanPage }> = {
   full: { name: '商品方案', page: 'plan-basic' },
 };
 
-/** “本款标题改过吗” is for the assistant's program. “改一下标题好吗” is polite. */
-const QUESTION = /(?<![好行以])[吗么呢]\s*$|怎么|怎样|如何|什么|为何|为啥|多少|哪/;
-
-/** “标题为：…” gives the title itself. “标题改成短一点的” only says what it should be like, unless that is in quotation marks. */
-const NEW_TITLE = /标题[，,\s]*(?:[改换写设]?[为成]\s*[:：]?|[:：])\s*(.+?)[\s。！!]*$/s;
-const DESCRIPTION = /要|更|一[点些]|[点些长短的字]$|字以?内|像|样|风格|突出|吸引/;
-/** “新建商品方案，标题：…” tells about a new product. */
-const NEW_PLAN = /[做建写成入](?!的)[^的里]{0,6}方案(?![的里]|标题).*标题/s;
-
 /** Where the seller sees the part of a plan that an instruction is about. */
 export function planPageOf(scope: PlanScope): PlanPage {
   return PARTS[scope].page;
-}
-
-/** The part of a product's plan that an instruction is about. Null when it is about something else. */
-export function planScopeOf(text: string, products: readonly JobView[]): PlanScope | null {
-  // Its words mean no part of a plan.
-  if (givenTitle(text)) return 'title';
-  const wish = withoutNames(text, products.map(productName)).replace(/[?？。！!\s]+$/, '');
-  return isProductPlanInstruction(wish) && !QUESTION.test(wish) ? productInstructionScope(wish) : null;
-}
-
-/** The title that the seller gives word for word. Empty when they leave the words to the program. */
-function givenTitle(text: string): string {
-  if (NEW_PLAN.test(text)) return '';
-  const [, title = ''] = NEW_TITLE.exec(text) ?? [];
-  const [, quoted] = /^[“"‘「]([^”"’」]+)/.exec(title) ?? [];
-  // Whoever only says what it should be like needs fewer words.
-  const isDescription = DESCRIPTION.test(title) && title.length < TITLE_LENGTH;
-  return quoted ?? (isDescription || QUESTION.test(text) ? '' : title);
 }
 
 /**

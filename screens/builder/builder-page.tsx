@@ -6,24 +6,25 @@ import { FailedState, LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { readStored, writeStored } from '../kit/storage.ts';
 import { createListing } from './create-and-start.ts';
-import { useDefaults, withDefaults, withPublishDay } from './defaults.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { isPublished } from './draft-standing.ts';
 import { Failures } from './failures.tsx';
+import { useDefaults, withDefaults } from './filled-in-by-itself.ts';
 import { focusBuilderField, focusHints } from './focus-field.ts';
 import { ImageMaterialsCard } from './image-materials/index.ts';
 import { Introduction } from './introduction.tsx';
-import { LinkCard } from './link/index.ts';
 import { ListingBar } from './listing-bar.tsx';
+import { StandingNotice } from './locked-listing-notice.tsx';
 import { LostEditsNotice } from './lost-edits-notice.tsx';
 import { PageFoot } from './page-foot.tsx';
 import { useIsPlanned } from './planned-listing.ts';
 import { ProductCard } from './product-card.tsx';
+import { LinkCard } from './product-link/index.ts';
 import { ListingReadinessPanel } from './readiness-panel.tsx';
-import { StandingNotice } from './standing-notice.tsx';
 import { StartCard } from './start-card.tsx';
 import { TargetBar } from './target-bar.tsx';
 import { useDraftEditor } from './use-draft-editor.ts';
+import { withPublishDay } from './usual-stores-and-day.ts';
 import './builder.css';
 
 /** Whether the seller has unfolded the summary, in a window that has no place for it beside the cards. */

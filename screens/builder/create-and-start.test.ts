@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
-import { type Draft, type DraftCheck, type DraftState, emptySku } from '../../contract/listings/drafts.ts';
+import type { Draft, DraftCheck, DraftState } from '../../contract/listings/drafts.ts';
 import { testDraft } from '../../contract/listings/test-draft.ts';
-import { REVISION_CONFLICT } from '../../contract/phrases.ts';
+import { REVISION_CONFLICT } from '../../contract/recognized-messages.ts';
+import { emptySku } from '../../contract/skus/new-sku.ts';
 import type { Question } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { createListing, type Listing } from './create-and-start.ts';

@@ -6,9 +6,9 @@ import { same } from '../kit/merge-changes.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { selectTasks, writeTaskHandoff } from '../kit/task-handoff.ts';
 import { STEP_LIMIT } from '../kit/time-limit.ts';
+import { questionAboutLoss } from './below-cost-question.ts';
 import { CREATE_TASK, type DraftEditor, JOIN_LIST, KEEP_AS_TASK, PUBLISH } from './draft-editor/index.ts';
 import { listingImages } from './image-tool/index.ts';
-import { questionAboutLoss } from './loss-question.ts';
 import { openPlannedListing } from './planned-listing.ts';
 import { arePricesApplied } from './unapplied-price.ts';
 

@@ -4,7 +4,7 @@ import { asText } from '../../contract/payload.ts';
 import { productCode } from '../../contract/skus/codes.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { shortDay } from '../kit/short-time.ts';
-import { StatusTag } from '../kit/tones.tsx';
+import { StatusTag } from '../kit/state-colors.tsx';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { draftStanding } from './draft-standing.ts';
 import './target-bar.css';

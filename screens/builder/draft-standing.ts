@@ -7,7 +7,7 @@ import {
 } from '../../contract/listings/drafts.ts';
 import { asList, asText, isFilled, isRecord } from '../../contract/payload.ts';
 import { TASK_PHASE_LABELS, type TaskPhase } from '../../contract/task-phases.ts';
-import { TASK_PHASE_TONES, type Tone } from '../kit/tones.tsx';
+import { TASK_PHASE_TONES, type Tone } from '../kit/state-colors.tsx';
 
 interface Standing {
   text: string;

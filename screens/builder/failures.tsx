@@ -1,7 +1,7 @@
 import { Alert } from 'antd';
 import { useRef } from 'react';
 import { flushSync } from 'react-dom';
-import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/recognized-messages.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { FailureAlert } from '../kit/failure-alert.tsx';
 import type { Navigate } from '../kit/navigate.ts';

@@ -17,7 +17,6 @@ import { SampleTag } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { isTypingTaken, useRefusedText } from '../kit/unsaved-texts.ts';
 import { CREATION_UNFINISHED, type Listing, MAIN_ACTIONS, SEE_TASKS } from './create-and-start.ts';
-import { fillInDefaults } from './defaults.ts';
 import {
   type BuilderStatusMessage,
   checkOutcome,
@@ -26,13 +25,14 @@ import {
   SAVE_FORM,
 } from './draft-editor/index.ts';
 import { isUnderWay } from './draft-standing.ts';
+import { fillInDefaults } from './filled-in-by-itself.ts';
 import { focusBuilderField } from './focus-field.ts';
 import { Freight } from './freight.tsx';
 import { HOW_IT_WORKS } from './introduction.tsx';
-import { useLinkReads } from './link/use-link-reads.ts';
-import { imagesLine, missingLine, salesLine } from './listing-lines.ts';
-import { ListingPlanOverview } from './plan-overview.tsx';
+import { imagesLine, missingLine, salesLine } from './listing-bar-texts.ts';
+import { ListingPlanOverview } from './listing-overview.tsx';
 import { TO_PLANNED_LISTING } from './planned-listing.ts';
+import { useLinkReads } from './product-link/use-product-link.ts';
 import { RecoverySteps } from './recovery-steps.tsx';
 import { UndoButton } from './undo-button.tsx';
 import './listing-bar.css';

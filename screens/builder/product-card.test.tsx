@@ -3,8 +3,8 @@ import { test } from 'node:test';
 import { act } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
-import { emptySku } from '../../contract/listings/drafts.ts';
 import { testDraft } from '../../contract/listings/test-draft.ts';
+import { emptySku } from '../../contract/skus/new-sku.ts';
 import { createDraftEditor } from './draft-editor/index.ts';
 import { ProductCard } from './product-card.tsx';
 

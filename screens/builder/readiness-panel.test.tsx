@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { emptySku } from '../../contract/listings/drafts.ts';
 import { testDraft } from '../../contract/listings/test-draft.ts';
+import { emptySku } from '../../contract/skus/new-sku.ts';
 import { ListingReadinessPanel } from './readiness-panel.tsx';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);

@@ -11,7 +11,7 @@ import {
   type ListingReadiness,
 } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
-import { StatusTag, type Tone } from '../kit/tones.tsx';
+import { StatusTag, type Tone } from '../kit/state-colors.tsx';
 import { CheckStatusTag, checkStatusLabels } from './check-status.tsx';
 import { imageName } from './image-name.ts';
 import './readiness-panel.css';

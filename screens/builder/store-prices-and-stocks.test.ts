@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type DraftForm, emptySku } from '../../contract/listings/drafts.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
+import { emptySku } from '../../contract/skus/new-sku.ts';
 import { type FormPatch, patchedForm } from './draft-editor/index.ts';
 import { inStores, priceRange, storePrices, withStoreOffer } from './store-prices-and-stocks.ts';
 

@@ -1,12 +1,6 @@
-import {
-  type DraftForm,
-  type DraftSku,
-  skuLabel,
-  storeOffer,
-  targetStores,
-} from '../../contract/listings/drafts.ts';
+import { type DraftForm, storeOffer, targetStores } from '../../contract/listings/drafts.ts';
 import { isPrice, rangeText } from '../../contract/money.ts';
-import { isSoldAtLoss } from '../../contract/readiness/skus.ts';
+import { skuLabel } from '../../contract/skus/shown-name.ts';
 import { type StoreRecord, shortStoreName } from '../../contract/stores.ts';
 import { same } from '../kit/merge-changes.ts';
 import type { DraftEditor, FormPatch } from './draft-editor/index.ts';
@@ -65,19 +59,6 @@ export function priceRange(form: DraftForm): string {
   const stores = targetStores(form);
   const offers = stores.flatMap(store => skus.map(sku => storeOffer(sku, form, store)));
   return rangeText((stores.length > 0 ? offers : skus).map(({ price }) => Number(price)).filter(isPrice));
-}
-
-/** The SKUs whose price is below their cost, each with the stores where it is. */
-export function soldAtLoss(form: DraftForm): { sku: DraftSku; price: number; stores: string[] }[] {
-  return (form.skus ?? []).flatMap(sku => {
-    const offers = targetStores(form).map(store => ({ store, ...storeOffer(sku, form, store) }));
-    const losses = offers.filter(({ price }) => isSoldAtLoss({ ...sku, price }));
-    return [...Map.groupBy(losses, ({ price }) => Number(price))].map(([price, same]) => ({
-      sku,
-      price,
-      stores: same.map(({ store }) => store),
-    }));
-  });
 }
 
 /** The prices that differ from the usual ones, each with its store: “ST05 的“红色”是 9.90 元”. */

@@ -1,5 +1,5 @@
 import { Checkbox, Select } from 'antd';
-import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/recognized-messages.ts';
 import { type StoreRecord, storeEnabled, storeLabel } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { EditorState } from './draft-editor/index.ts';

@@ -2,18 +2,18 @@ import { EllipsisOutlined, PlusOutlined } from '@ant-design/icons';
 import { type MenuProps, message } from 'antd';
 import { memo } from 'react';
 import { targetStores } from '../../contract/listings/drafts.ts';
-import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/recognized-messages.ts';
 import { ActionButton, MenuButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
-import { StatusTag } from '../kit/tones.tsx';
+import { StatusTag } from '../kit/state-colors.tsx';
 import { copyDraft } from './copy-draft.ts';
 import { DayField } from './day-field.tsx';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { DraftPicker } from './draft-picker.tsx';
 import { chooseStores } from './store-prices-and-stocks.ts';
 import { StoresField } from './stores-field.tsx';
-import { usualStoresNote } from './usual-target.ts';
+import { usualStoresNote } from './usual-stores-and-day.ts';
 import './target-bar.css';
 
 interface Props

@@ -1,4 +1,4 @@
-import type { ImagePromptAction, ImagePromptAnswers } from '../../contract/images/briefs.ts';
+import type { ImagePromptAction, ImagePromptAnswers } from '../../contract/images/image-prompt-form.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import type { TimeLimit } from '../kit/time-limit.ts';
 

@@ -1,6 +1,6 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { useState } from 'react';
-import type { LocalMaterial } from '../../contract/images/briefs.ts';
+import type { LocalMaterial } from '../../contract/images/image-prompt-form.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { LargePhotos } from '../kit/large-photos.tsx';
 import { PhotoThumb } from '../plan/photos/photo-thumb.tsx';

@@ -1,6 +1,6 @@
 import { Alert } from 'antd';
 import { type ReactNode, useState } from 'react';
-import { type ImagePromptPreview, imagePromptModeLabels } from '../../contract/images/briefs.ts';
+import { type ImagePromptPreview, imagePromptModeLabels } from '../../contract/images/image-prompt-form.ts';
 import { changeAround, RunButton } from '../kit/actions/index.ts';
 import { Card } from '../kit/page/index.ts';
 import { BriefBar } from './brief-bar.tsx';

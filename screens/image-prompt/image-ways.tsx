@@ -1,6 +1,10 @@
 import { AppstoreOutlined, PictureOutlined, ProfileOutlined, TagsOutlined } from '@ant-design/icons';
 import type { ReactNode } from 'react';
-import { BRIEF_MODES, type BriefMode, imagePromptModeLabels } from '../../contract/images/briefs.ts';
+import {
+  BRIEF_MODES,
+  type BriefMode,
+  imagePromptModeLabels,
+} from '../../contract/images/image-prompt-form.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { useOpenBrief } from './open-brief-context.ts';
 

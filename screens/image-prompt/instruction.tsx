@@ -1,5 +1,5 @@
 import { Input } from 'antd';
-import type { ImagePromptPreview } from '../../contract/images/briefs.ts';
+import type { ImagePromptPreview } from '../../contract/images/image-prompt-form.ts';
 import { LONGEST_INSTRUCTION } from '../../contract/limits.ts';
 import { Section } from './form/section.tsx';
 

@@ -5,8 +5,8 @@ import {
   type ImagePromptSettings,
   type LocalForm,
   type LocalPromptJob,
-} from '../../contract/images/briefs.ts';
-import { leavesDoubt } from '../../contract/phrases.ts';
+} from '../../contract/images/image-prompt-form.ts';
+import { leavesDoubt } from '../../contract/unclear-failures.ts';
 import type { Ask } from '../kit/actions/index.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
@@ -20,7 +20,7 @@ import { failureText } from '../kit/ui-report.ts';
 import { isTypingTaken } from '../kit/unsaved-texts.ts';
 import type { Outcome } from '../plan/open-product/index.ts';
 import { openProduct } from '../plan/open-product/open-products.ts';
-import { type BriefJob, imageBriefForMode, isOwnDraft, mergeSavedBrief } from './briefs.ts';
+import { type BriefJob, imageBriefForMode, isOwnDraft, mergeSavedBrief } from './brief-defaults.ts';
 import { instruct } from './commands.ts';
 
 /** In place of a product's id: the draft that needs no product. */

@@ -3,8 +3,8 @@ import { RunButton } from '../kit/actions/index.ts';
 import { LoadingState } from '../kit/page/index.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../plan/open-product/index.ts';
 import { OutcomeLine } from '../plan/outcome-line.tsx';
+import { addPhotos, PHOTOS_PLACE } from '../plan/photos/change-photos.ts';
 import { PhotoTiles } from '../plan/photos/photo-tiles.tsx';
-import { addPhotos, PHOTOS_PLACE } from '../plan/photos/product-photos.ts';
 import { useProductPhotos } from '../plan/photos/small-pictures.tsx';
 
 interface Props {

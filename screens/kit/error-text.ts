@@ -1,11 +1,12 @@
-import { maskSecrets } from '../../contract/mask.ts';
-import { PROXY_ERROR_TEXT, SIDECAR_ENDED, withoutQuotes } from '../../contract/phrases.ts';
+import { maskSecrets } from '../../contract/mask-secrets.ts';
+import { PROXY_ERROR_TEXT, SIDECAR_ENDED } from '../../contract/recognized-messages.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
+import { withoutQuotes } from '../../contract/unclear-failures.ts';
 import { classifyFeishuError } from './feishu-errors.ts';
 import { fieldLabel, isChinese, knownFieldLabel } from './labels.ts';
 import { failureText, reportUiError } from './ui-report.ts';
 
-export { maskSecrets as redactSecrets } from '../../contract/mask.ts';
+export { maskSecrets as redactSecrets } from '../../contract/mask-secrets.ts';
 export { classifyFeishuError, type FeishuErrorClass } from './feishu-errors.ts';
 
 export interface ErrorLineGroups {

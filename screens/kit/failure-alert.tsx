@@ -1,5 +1,5 @@
 import { Alert, type AlertProps } from 'antd';
-import { leavesDoubt } from '../../contract/phrases.ts';
+import { leavesDoubt } from '../../contract/unclear-failures.ts';
 
 interface Props extends Omit<AlertProps, 'title'> {
   /** Empty when nothing has failed. */

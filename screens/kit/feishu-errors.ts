@@ -1,5 +1,5 @@
-import { maskSecrets } from '../../contract/mask.ts';
-import { withoutQuotes } from '../../contract/phrases.ts';
+import { maskSecrets } from '../../contract/mask-secrets.ts';
+import { withoutQuotes } from '../../contract/unclear-failures.ts';
 
 export interface FeishuErrorClass {
   /** What to tell the user; null when this is no Feishu failure of a known kind. */

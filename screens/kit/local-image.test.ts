@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { localImagePath } from '../../contract/images/local-image.ts';
+import { localImagePath } from '../../contract/images/image-address.ts';
 import { localImageUrl } from './local-image.ts';
 
 test('the host finds every path behind its address again, whatever the folder is called', () => {

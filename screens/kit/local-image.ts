@@ -1,4 +1,4 @@
-import { LOCAL_IMAGE_PREFIX } from '../../contract/images/local-image.ts';
+import { LOCAL_IMAGE_PREFIX } from '../../contract/images/image-address.ts';
 
 /** The address with which the page can show an image of the project. */
 export function localImageUrl(path: string): string {

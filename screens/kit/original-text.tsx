@@ -1,4 +1,4 @@
-import { maskSecrets } from '../../contract/mask.ts';
+import { maskSecrets } from '../../contract/mask-secrets.ts';
 
 /** What another program has answered, word for word but for its secrets. Few sellers want to read it, so it is folded. */
 export function OriginalText({ children }: { children: string }) {

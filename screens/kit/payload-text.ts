@@ -1,4 +1,4 @@
-import { HIDDEN, maskSecrets } from '../../contract/mask.ts';
+import { HIDDEN, maskSecrets } from '../../contract/mask-secrets.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { fieldLabel, stateLabel } from './labels.ts';
 

@@ -1,5 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react';
-import { SIDECAR_ENDED } from '../../contract/phrases.ts';
+import { SIDECAR_ENDED } from '../../contract/recognized-messages.ts';
 import { invokeInBackground } from './command.ts';
 import { followedState } from './followed-state.ts';
 import { failureText } from './ui-report.ts';

@@ -1,5 +1,5 @@
 import { message } from 'antd';
-import { leavesDoubt } from '../../contract/phrases.ts';
+import { leavesDoubt } from '../../contract/unclear-failures.ts';
 import { userErrorText } from './error-text.ts';
 
 /** In seconds. Many files can each have their own fault, and one reads some ten characters a second. */

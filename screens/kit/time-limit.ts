@@ -1,4 +1,4 @@
-import { SIDECAR_ENDED } from '../../contract/phrases.ts';
+import { SIDECAR_ENDED } from '../../contract/recognized-messages.ts';
 import { failureText } from './ui-report.ts';
 
 /** How long to wait for an answer, and what the seller reads when none has come. */

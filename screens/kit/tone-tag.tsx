@@ -1,7 +1,7 @@
 import { Tag } from 'antd';
 import type { ComponentProps } from 'react';
 import { childrenText } from './actions/children-text.ts';
-import { statusWordTone } from './tones.tsx';
+import { statusWordTone } from './state-colors.tsx';
 
 export function ToneTag({ children, className = '', color, ...tag }: ComponentProps<typeof Tag>) {
   return (

@@ -1,4 +1,4 @@
-import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/recognized-messages.ts';
 import { cachedCommandResult, cachedInvoke } from './cache.ts';
 import { useAnswer } from './use-answer.ts';
 

@@ -1,6 +1,6 @@
 import type { MarketingAction, MarketingAnswers } from '../../contract/commands/marketing.ts';
 import type { MarketingCheck, MarketingPlan, MarketingPlanForm } from '../../contract/marketing.ts';
-import { REVISION_CONFLICT } from '../../contract/phrases.ts';
+import { REVISION_CONFLICT } from '../../contract/recognized-messages.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
 import { READ_LIMIT, SAVE_LIMIT, type TimeLimit } from '../kit/time-limit.ts';

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { beforeEach, type TestContext, test } from 'node:test';
 import type { MarketingItem } from '../../contract/marketing.ts';
-import { SIDECAR_ENDED } from '../../contract/phrases.ts';
+import { SIDECAR_ENDED } from '../../contract/recognized-messages.ts';
 import { startSidecar, testRoot, writeScript } from '../../sidecar/test-process.ts';
-import { newMarketingItem } from './items.ts';
+import { newMarketingItem } from './new-item.ts';
 import { createOpenPlan } from './open-plan.ts';
 
 type Invoke = ReturnType<typeof startSidecar>['invoke'];

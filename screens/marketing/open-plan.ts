@@ -9,7 +9,8 @@ import {
   type MarketingTemplate,
   mayStartAgain,
 } from '../../contract/marketing.ts';
-import { leavesDoubt, REVISION_CONFLICT } from '../../contract/phrases.ts';
+import { REVISION_CONFLICT } from '../../contract/recognized-messages.ts';
+import { leavesDoubt } from '../../contract/unclear-failures.ts';
 import type { Ask } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';

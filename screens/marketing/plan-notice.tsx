@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { LOCAL_CHECK, type MarketingCheck } from '../../contract/marketing.ts';
 import { changeAround, RunButton } from '../kit/actions/index.ts';
 import { FailureAlert } from '../kit/failure-alert.tsx';
-import { StatusTag } from '../kit/tones.tsx';
+import { StatusTag } from '../kit/state-colors.tsx';
 import { PLAN_PLACE } from './new-plan-button.tsx';
 import { hasEdits } from './open-plan.ts';
 import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';

@@ -3,7 +3,7 @@ import { type ComponentProps, useId } from 'react';
 import { MARKETING_KIND_NAMES } from '../../contract/marketing.ts';
 import { OpeningSelect } from '../kit/opening-select.tsx';
 import { SampleNote } from '../kit/page/index.ts';
-import { StatusTag } from '../kit/tones.tsx';
+import { StatusTag } from '../kit/state-colors.tsx';
 import { NewPlanButton } from './new-plan-button.tsx';
 import { hasEdits } from './open-plan.ts';
 import { useOpenPlan, useOpenPlanPart } from './open-plan-context.ts';

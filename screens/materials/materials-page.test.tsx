@@ -4,7 +4,7 @@ import { ConfigProvider, message } from 'antd';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import type { MaterialsImport, ProductMaterials } from '../../contract/materials.ts';
-import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/recognized-messages.ts';
 import { clearCommandCache } from '../kit/cache.ts';
 import { typeInto } from '../kit/test-typing.ts';
 

@@ -7,8 +7,8 @@ import {
   type ProductMaterials,
 } from '../../contract/materials.ts';
 import { asList } from '../../contract/payload.ts';
-import { leavesDoubt } from '../../contract/phrases.ts';
 import { type StoreRecord, shortStoreName } from '../../contract/stores.ts';
+import { leavesDoubt } from '../../contract/unclear-failures.ts';
 import type { Ask } from '../kit/actions/index.ts';
 import { cachedInvoke } from '../kit/cache.ts';
 import { invokeInBackground } from '../kit/command.ts';

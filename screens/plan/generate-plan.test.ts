@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import type { AttributeDefinition } from '../../contract/listings/category-rules.ts';
-import { type DraftForm, emptySku } from '../../contract/listings/drafts.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
 import type { CategoryCandidate, ProductClassification } from '../../contract/products/basics.ts';
 import type { JobView } from '../../contract/products/listing-jobs.ts';
+import { emptySku } from '../../contract/skus/new-sku.ts';
 import { generatePlan, PLAN_PLACE } from './generate-plan.ts';
 import { createOpenProduct, type OpenProduct, type PlannedJob } from './open-product/index.ts';
 import { factsFilled, followFacts } from './sections/basic/attributes-from-facts.ts';

@@ -1,6 +1,6 @@
-import { plannedImages } from '../../contract/images/planned-images.ts';
+import { plannedImages } from '../../contract/images/plan-draft.ts';
+import { isWaiting } from '../../contract/images/planned-image.ts';
 import { KEY_REFUSED } from '../../contract/images/single-image.ts';
-import { isWaiting } from '../../contract/images/suite.ts';
 import {
   IMAGES_FINISHED,
   isChannelProducer,
@@ -10,7 +10,7 @@ import {
 import { sellerText } from '../../contract/seller-texts.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { withoutServiceCode } from '../kit/service-code.ts';
-import type { Tone } from '../kit/tones.tsx';
+import type { Tone } from '../kit/state-colors.tsx';
 import { imageOrder, isStartedHere } from './image-source.ts';
 import type { PlannedJob } from './open-product/index.ts';
 

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { BUILTIN_IMAGE_PROFILE } from '../../contract/images/channels.ts';
 import type { ExecutionPolicy, ProductPlanRecord } from '../../contract/products/plan.ts';
-import { type ImageSource, imageSource, readImageChannels } from './image-source.ts';
+import { type ImageSource, imageSource } from './image-source.ts';
+import { readImageChannels } from './usable-channels.ts';
 
 test('only a new product of the window stands on its photos before the seller has said so', () => {
   const plan = (execution_policy?: ExecutionPolicy) => ({ execution_policy });

@@ -1,18 +1,11 @@
 import { plainPurpose } from '../../contract/images/drawn-images.ts';
 import { wantedParts } from '../../contract/images/painted-parts.ts';
-import type { ImageSlot } from '../../contract/images/suite.ts';
+import type { ImageSlot } from '../../contract/images/planned-image.ts';
 import { linesOf } from '../../contract/images/texts.ts';
-import type { RuleHit } from '../../contract/products/forbidden-words.ts';
 
 /** The texts on an image, in one line. */
 export function imageWords({ copy }: ImageSlot): string {
   return linesOf(copy).join(' · ');
-}
-
-/** Where a forbidden word stands. Images are known by their numbers. */
-export function placeOfWord({ field, ref, label }: RuleHit, images: ImageSlot[] = []): string {
-  const number = images.findIndex(({ id }) => id === ref) + 1;
-  return field === 'images' && number > 0 ? `第 ${number} 张图片的文字` : label;
 }
 
 /**

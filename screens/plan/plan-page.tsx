@@ -3,20 +3,22 @@ import { Alert } from 'antd';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { acceptedImages } from '../../contract/images/oneclick-adoption.ts';
 import type { PlanPage } from '../../contract/pages.ts';
-import { DRAFT_GONE, leavesDoubt } from '../../contract/phrases.ts';
+import { DRAFT_GONE } from '../../contract/recognized-messages.ts';
+import { leavesDoubt } from '../../contract/unclear-failures.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { EmptyState, FailedNotice, FailedState, LoadingState, ModelPrice } from '../kit/page/index.ts';
 import { startPolling } from '../kit/polling.ts';
-import { StatusTag } from '../kit/tones.tsx';
+import { StatusTag } from '../kit/state-colors.tsx';
 import { isTypingTaken, useIsTyping } from '../kit/unsaved-texts.ts';
 import { planCompletion } from './completion.ts';
+import { nextSection } from './first-and-next-page.ts';
 import { hasPlan, PLAN_PLACE } from './generate-plan.ts';
 import { ImagesSection } from './images/index.tsx';
 import { useFollowedSet, useOfSet, useOpenStep } from './images/oneclick/open-sets.ts';
-import { isAtWork } from './images/oneclick/standing.ts';
+import { isAtWork } from './images/oneclick/set-phases.ts';
 import { useHasImageStep } from './images/suite-bar.tsx';
-import { openProductPlanDialog } from './intake/open-dialog.ts';
+import { openProductPlanDialog } from './new-product-dialog/open-dialog.ts';
 import type { OpenProduct, ProductState, UnsavedInput } from './open-product/index.ts';
 import { useProduct, useProductsGuard } from './open-product/open-products.ts';
 import { OutcomeLine } from './outcome-line.tsx';
@@ -24,20 +26,19 @@ import { type Editor, type Place, useEditor } from './plan-editor/editor.ts';
 import { PlanEditorDrawer } from './plan-editor/index.tsx';
 import { nextSteps } from './plan-editor/next-step.ts';
 import { StepButtons } from './plan-editor/step-buttons.tsx';
+import { finishBasics } from './sections/basic/finish-basics.ts';
+import { BasicSection } from './sections/basic/index.tsx';
+import { showMissing } from './sections/basic/show-missing.ts';
+import { CheckSection } from './sections/check-and-adopt/index.tsx';
+import { CopySection } from './sections/copy/index.tsx';
+import type { SectionProps } from './sections/section.ts';
 import {
   missingOn,
-  nextSection,
   type PlanSection,
   planSections,
   skuTextStep,
   unsavedTexts,
-} from './plan-sections.ts';
-import { finishBasics } from './sections/basic/finish-basics.ts';
-import { BasicSection } from './sections/basic/index.tsx';
-import { showMissing } from './sections/basic/show-missing.ts';
-import { CheckSection } from './sections/check/index.tsx';
-import { CopySection } from './sections/copy/index.tsx';
-import type { SectionProps } from './sections/section.ts';
+} from './steps-before-adoption.ts';
 import { WorkLine } from './work-line.tsx';
 
 const POLL_MS = 5000;

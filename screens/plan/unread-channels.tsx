@@ -1,5 +1,5 @@
 import { FailedNotice } from '../kit/page/index.ts';
-import { type ImageChannels, readImageChannels } from './image-source.ts';
+import { type ImageChannels, readImageChannels } from './usable-channels.ts';
 
 /** Beside the choice that the image channels are for. */
 export function UnreadChannels({ channels: { failure } }: { channels: ImageChannels }) {

@@ -1,12 +1,12 @@
 import { LoadingOutlined } from '@ant-design/icons';
-import { slotState } from '../../contract/rounds/slots.ts';
 import type { ImageChange, ImageSlot, ImageSlotRequest, WorkState } from '../../contract/rounds/state.ts';
+import { slotState } from '../../contract/rounds/state.ts';
 import { userErrorText } from '../kit/error-text.ts';
-import type { Tone } from '../kit/tones.tsx';
+import type { Tone } from '../kit/state-colors.tsx';
 import { useIsClosed } from './closed-reason.ts';
 import { LinkButton } from './link-button.tsx';
-import { nextStep } from './next-step.ts';
 import { changesPlace } from './places.ts';
+import { nextStep } from './redraw-image.ts';
 import { SlotThumbnail } from './slot-thumbnail.tsx';
 import { useOpenRound, useRound } from './use-round.ts';
 

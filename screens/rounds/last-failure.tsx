@@ -1,5 +1,5 @@
 import { Alert } from 'antd';
-import { leavesDoubt } from '../../contract/phrases.ts';
+import { leavesDoubt } from '../../contract/unclear-failures.ts';
 
 interface Props {
   /** Stands above the reason when it has failed for certain. Otherwise, the reason says itself that nobody knows. */

@@ -1,5 +1,5 @@
 import { Alert } from 'antd';
-import type { DiagnosticsEntry, DiagnosticsView } from '../../contract/images/production.ts';
+import type { DiagnosticsEntry, DiagnosticsView } from '../../contract/images/provider-diagnostic.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';

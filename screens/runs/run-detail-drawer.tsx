@@ -1,13 +1,13 @@
 import { Alert, Descriptions, Drawer } from 'antd';
 import type { ReactNode } from 'react';
-import { maskSecrets } from '../../contract/mask.ts';
+import { maskSecrets } from '../../contract/mask-secrets.ts';
 import { RUN_RECORD_DETAIL_FIELDS, RUN_UNCONFIRMED, type RunRecord } from '../../contract/runs.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { useLastOpened } from '../kit/last-opened.ts';
 import { wholeTime } from '../kit/list-time.tsx';
 import { OriginalText } from '../kit/original-text.tsx';
 import { SampleTag } from '../kit/page/index.ts';
-import { StatusTag } from '../kit/tones.tsx';
+import { StatusTag } from '../kit/state-colors.tsx';
 
 interface Props {
   run: RunRecord | null;

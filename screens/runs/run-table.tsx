@@ -5,7 +5,7 @@ import { ActionButton } from '../kit/actions/index.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { ListTime } from '../kit/list-time.tsx';
 import { RowActions, RowButton } from '../kit/page/index.ts';
-import { StatusTag } from '../kit/tones.tsx';
+import { StatusTag } from '../kit/state-colors.tsx';
 import type { RunRecords, RunRecordsState } from './run-records.ts';
 
 interface Props extends Pick<RunRecordsState, 'reading' | 'hasMore'> {

@@ -6,13 +6,13 @@ import { LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { fireWindowEvent, onWindowEvent } from '../kit/window-events.ts';
-import { keepMissedOpening } from '../plan/intake/openings.ts';
+import { keepMissedOpening } from '../plan/new-product-dialog/openings.ts';
 import { CommanderUiBridge } from './commander/commander-bridge.tsx';
 import { useConflictDialogs } from './conflicts/use-conflict-dialogs.ts';
+import { isPlanPage, NAV_ENTRIES, workspaceOf } from './menu/menu-entries.tsx';
 import { NavigationBar } from './menu/navigation-bar.tsx';
 import { onDemand, whenIdle } from './on-demand.ts';
 import { PageRouter } from './page-router.tsx';
-import { isPlanPage, NAV_ENTRIES, workspaceOf } from './pages.tsx';
 import { IDLE_STATUS, nextStatus } from './running-step.ts';
 import { TopBar } from './top-bar/top-bar.tsx';
 import { useCloseGuard } from './use-close-guard.ts';
@@ -23,7 +23,9 @@ import { useNavigation } from './use-navigation.ts';
 const FeishuTemplatePanel = whenIdle(
   async () => (await import('./settings/feishu-template-panel.tsx')).FeishuTemplatePanel,
 );
-const ProductPlanDialog = whenIdle(async () => (await import('../plan/intake/index.tsx')).ProductPlanDialog);
+const ProductPlanDialog = whenIdle(
+  async () => (await import('../plan/new-product-dialog/index.tsx')).ProductPlanDialog,
+);
 const StoresPage = onDemand(async () => (await import('../stores/stores-page.tsx')).StoresPage);
 
 /** The frame around every page. */

@@ -13,14 +13,14 @@ const ImagePromptPage = onDemand(
   async () => (await import('../image-prompt/image-prompt-page.tsx')).ImagePromptPage,
 );
 const MaterialsPage = onDemand(async () => (await import('../materials/materials-page.tsx')).MaterialsPage);
-const HandoffPage = onDemand(async () => (await import('../handoff/handoff-page.tsx')).HandoffPage);
+const HandoffPage = onDemand(async () => (await import('../planned-listing/handoff-page.tsx')).HandoffPage);
 const PublishTasksPage = onDemand(async () => (await import('../tasks/tasks-page.tsx')).PublishTasksPage);
 const RunRecordsPage = onDemand(async () => (await import('../runs/runs-page.tsx')).RunRecordsPage);
 const Sourcing1688Page = onDemand(
   async () => (await import('../sourcing/sourcing-page.tsx')).Sourcing1688Page,
 );
 const ProductPlanWorkspace = onDemand(
-  async () => (await import('../plan/workspace.tsx')).ProductPlanWorkspace,
+  async () => (await import('../plan/chosen-product.tsx')).ProductPlanWorkspace,
 );
 const SettingsPage = onDemand(async () => (await import('./settings/settings-page.tsx')).SettingsPage);
 const VersionPage = onDemand(async () => (await import('./updates/version-page.tsx')).VersionPage);
@@ -67,7 +67,7 @@ function assistant({ navigate, leaveGuard }: ShellProps) {
 }
 
 function readFirstPage(plan_id: string): Promise<PlanPage> {
-  return import('../plan/first-page.ts').then(
+  return import('../plan/first-and-next-page.ts').then(
     ({ readFirstPage }) => readFirstPage(plan_id),
     // That page says itself that its code can't be loaded.
     () => 'plan-basic',

@@ -3,7 +3,7 @@ import type { PageKey } from '../../contract/pages.ts';
 import type { Destination, LeaveGuard, LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
 import { readStored, writeStored } from '../kit/storage.ts';
-import { isPlanPage, workspaceOf } from './pages.tsx';
+import { isPlanPage, workspaceOf } from './menu/menu-entries.tsx';
 
 /** The key for the section of the product plan with which the window opens next time. */
 const LAST_PLAN_PAGE = 'sop.plan.page';

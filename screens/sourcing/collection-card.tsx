@@ -4,12 +4,12 @@ import { RunButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { Card, FailedNotice } from '../kit/page/index.ts';
+import { StatusTag } from '../kit/state-colors.tsx';
 import { STEP_LIMIT } from '../kit/time-limit.ts';
-import { StatusTag } from '../kit/tones.tsx';
+import type { Openings } from './open-by-itself.ts';
 import { OpenMarketButton } from './open-market-button.tsx';
 import { SettingsRow } from './settings-row.tsx';
 import type { Collection } from './use-collection.ts';
-import type { Openings } from './use-openings.ts';
 
 const HELP = '不合条件的搜索结果会变灰；加价系数和图片用途只用于以后采集的商品。';
 

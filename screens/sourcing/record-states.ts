@@ -1,7 +1,7 @@
-import { OFFER_WAITS } from '../../contract/phrases.ts';
+import { OFFER_WAITS } from '../../contract/recognized-messages.ts';
 import type { ListedRecord, RecordState } from '../../contract/sourcing/records.ts';
 import { userErrorText } from '../kit/error-text.ts';
-import type { Tone } from '../kit/tones.tsx';
+import type { Tone } from '../kit/state-colors.tsx';
 
 export const STATES: Readonly<Record<RecordState, { label: string; tone: Tone }>> = {
   queued: { label: '排队中', tone: 'neutral' },

@@ -7,9 +7,9 @@ import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { ListTime } from '../kit/list-time.tsx';
 import { RowActions } from '../kit/page/index.ts';
+import { StatusTag } from '../kit/state-colors.tsx';
 import { TaskThumbnail } from '../kit/thumbnails.tsx';
 import { NO_LIMIT, STEP_LIMIT } from '../kit/time-limit.ts';
-import { StatusTag } from '../kit/tones.tsx';
 import { type NextStep, nextStep, STATES, stateReason, titleTarget } from './record-states.ts';
 
 export interface WaysOn {

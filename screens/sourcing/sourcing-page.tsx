@@ -5,11 +5,11 @@ import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { CollectionCard, CollectionNotices } from './collection-card.tsx';
 import { HistoryCard, isEmpty } from './history-card.tsx';
 import { OfferDialog } from './offer/index.tsx';
+import { useOpenings } from './open-by-itself.ts';
 import { OpenMarketButton } from './open-market-button.tsx';
 import { createOpenOffer } from './open-offer.ts';
 import { useCollection } from './use-collection.ts';
 import { useHistory } from './use-history.ts';
-import { useOpenings } from './use-openings.ts';
 import './sourcing.css';
 
 interface Props {

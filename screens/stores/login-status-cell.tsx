@@ -1,7 +1,7 @@
 import { Tooltip } from 'antd';
 import type { StoreRecord } from '../../contract/stores.ts';
+import { StatusTag } from '../kit/state-colors.tsx';
 import { ToneTag } from '../kit/tone-tag.tsx';
-import { StatusTag } from '../kit/tones.tsx';
 import type { StoreVerifyResult } from './login-check.ts';
 
 /** Without a colour here, the check is still under way or was cancelled. */

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, mock, test } from 'node:test';
 import { ConfigProvider, message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/recognized-messages.ts';
 import type { LoginRequest, StoreRecord } from '../../contract/stores.ts';
 import { clearCommandCache } from '../kit/cache.ts';
 import { typeInto } from '../kit/test-typing.ts';

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/recognized-messages.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
 import { invokeInBackground } from '../kit/command.ts';

@@ -3,8 +3,8 @@ import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { ActionButton, changeAround } from '../kit/actions/index.ts';
 import { shortTime } from '../kit/short-time.ts';
+import type { Tone } from '../kit/state-colors.tsx';
 import { handoffTaskKeys, type TaskHandoff } from '../kit/task-handoff.ts';
-import type { Tone } from '../kit/tones.tsx';
 import {
   type BatchCounts,
   type BoardState,

@@ -1,4 +1,5 @@
 import { message } from 'antd';
+import type { TaskPhase } from '../../contract/task-phases.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { forgetTaskHandoffs, readLatestTaskHandoff } from '../kit/task-handoff.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
@@ -30,4 +31,11 @@ export async function dismissTaskRows(board: TaskBoard, recordIds: readonly stri
     latestHandoff: readLatestTaskHandoff(),
   });
   void message.success('已取消，再次加载飞书任务可恢复显示');
+}
+
+/**
+ * Whether the seller may remove a product from the list. A product that nobody tries again would stay there for ever.
+ */
+export function isDismissible(phase: TaskPhase | undefined): boolean {
+  return phase === 'failed' || phase === 'cancelled';
 }

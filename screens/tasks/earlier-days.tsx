@@ -1,8 +1,7 @@
-import { TASK_PHASE_LABELS } from '../../contract/task-phases.ts';
-import { OPEN_PHASES, type OpenDay } from '../../contract/tasks.ts';
+import { OPEN_PHASES, type OpenDay, TASK_PHASE_LABELS } from '../../contract/task-phases.ts';
 import { ActionButton, type ActionButtonProps, changeAround } from '../kit/actions/index.ts';
 import { shortDay } from '../kit/short-time.ts';
-import { StatusTag } from '../kit/tones.tsx';
+import { StatusTag } from '../kit/state-colors.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
 /** How many days the page names. One before them can be opened, too. */

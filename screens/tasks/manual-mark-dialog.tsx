@@ -20,7 +20,7 @@ import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { FailureAlert } from '../kit/failure-alert.tsx';
 import type { BoardState, TaskBoard } from './board/index.ts';
-import { pageWord, systemWord, taskStanding } from './task-standing.ts';
+import { pageWord, systemWord, taskStanding } from './state-words.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './manual-mark-dialog.css';
 

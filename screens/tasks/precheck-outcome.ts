@@ -1,6 +1,6 @@
 import type { PrecheckResult } from '../../contract/tasks.ts';
 import { userErrorText } from '../kit/error-text.ts';
-import type { Tone } from '../kit/tones.tsx';
+import type { Tone } from '../kit/state-colors.tsx';
 
 interface PrecheckOutcome {
   text: string;

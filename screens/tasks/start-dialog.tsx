@@ -1,11 +1,11 @@
 import { Alert, type AlertProps } from 'antd';
-import { leavesDoubt, withoutQuotes } from '../../contract/phrases.ts';
 import { shortStoreName } from '../../contract/stores.ts';
+import { leavesDoubt, withoutQuotes } from '../../contract/unclear-failures.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { SampleTag } from '../kit/page/index.ts';
 import type { BoardState } from './board/state.ts';
 import { NotItsLinks } from './not-its-links.tsx';
-import type { PendingStart } from './start/protocol.ts';
+import type { PendingStart } from './start/steps-to-running.ts';
 import { TwinAlert } from './twin-alert.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './start-dialog.css';

@@ -2,7 +2,7 @@ import { normalizeStoreCode } from '../../contract/stores.ts';
 import type { ListingTaskRow } from '../../contract/tasks.ts';
 import type { Product } from './board/index.ts';
 import { precheckOutcome } from './precheck-outcome.ts';
-import { publishedLinks, taskStanding } from './task-standing.ts';
+import { publishedLinks, taskStanding } from './state-words.ts';
 
 /** With this number of stores in the same state, only the number is shown. */
 const MANY_ALIKE = 4;

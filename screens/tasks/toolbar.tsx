@@ -7,15 +7,12 @@ import {
   StopOutlined,
   SyncOutlined,
 } from '@ant-design/icons';
-import { message } from 'antd';
 import { ActionButton } from '../kit/actions/index.ts';
-import { invokeInBackground } from '../kit/command.ts';
 import { DateField } from '../kit/date-field.tsx';
-import { tellFailure } from '../kit/tell-failure.ts';
 import { allowed } from './allowed-actions.ts';
-import type { TaskBoard } from './board/index.ts';
-import { validateSelection } from './prechecks.ts';
+import { validateSelection } from './precheck-selection.ts';
 import { openScheduleDialog } from './schedules/index.ts';
+import { stopTasks } from './stop-tasks.ts';
 import { TargetStores } from './target-stores.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -89,25 +86,4 @@ export function Toolbar() {
       </div>
     </section>
   );
-}
-
-async function stopTasks(board: TaskBoard): Promise<void> {
-  const agreed = await board.ask({
-    title: '停止全部任务？',
-    content: '等待中和上架中的任务都会停下，包括多链接任务，记为“已取消”。已经提交给店铺的商品不会撤回。',
-    okText: '停止全部',
-    cancelText: '返回',
-    danger: true,
-  });
-  if (!agreed) return;
-  if (!board.state().anyExecutionLive) return void message.info('任务已经全部结束');
-  try {
-    await invokeInBackground('tasks.stop', {});
-    void message.success('已停止全部任务');
-  } catch (failure) {
-    tellFailure(failure);
-  }
-  // Also after a failure, the list must show the present state of the tasks. If this read fails, the next one follows
-  // by itself.
-  await board.reloadLiveStatus().catch(() => {});
 }

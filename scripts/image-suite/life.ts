@@ -1,5 +1,5 @@
-import type { ImageDraft } from '../../contract/images/plans.ts';
-import { type ImageSlot, isWaiting } from '../../contract/images/suite.ts';
+import type { ImageDraft } from '../../contract/images/plan-draft.ts';
+import { type ImageSlot, isWaiting } from '../../contract/images/planned-image.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
 import { operate } from '../../images/plans/sop-image-workbench/index.ts';

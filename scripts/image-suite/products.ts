@@ -1,9 +1,10 @@
 import type { DraftSku } from '../../contract/listings/drafts.ts';
-import type { Attachment, PhotoRole } from '../../contract/products/attachments.ts';
+import type { Attachment } from '../../contract/products/attachments.ts';
+import type { PhotoRole } from '../../contract/products/photo-roles.ts';
 import type { ProductFact } from '../../contract/products/preparation.ts';
+import { freezeSources } from '../../images/design/photos/sop-source-images.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { textDigest } from '../../platform/digest.ts';
-import { freezeSources } from '../../skus/photos/sop-source-images.ts';
 
 /** Three products as sellers have them: two with all that is known about them, and one that was just begun. */
 export const PRODUCTS = { tape, box, cup };

@@ -1,4 +1,4 @@
-import type { ImageDraft } from '../../contract/images/plans.ts';
+import type { ImageDraft } from '../../contract/images/plan-draft.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { imagePrompts } from '../../images/plans/sop-image-workbench/index.ts';
 import { printHeading } from './sheet.ts';

@@ -1,7 +1,7 @@
 import type { ImageDesign } from '../../contract/images/designs.ts';
-import type { ImageDraft } from '../../contract/images/plans.ts';
-import { type ImageSlot, isWaiting, KIND_NAMES } from '../../contract/images/suite.ts';
-import { factText } from '../../contract/products/fact-texts.ts';
+import type { ImageDraft } from '../../contract/images/plan-draft.ts';
+import { type ImageSlot, isWaiting, KIND_NAMES } from '../../contract/images/planned-image.ts';
+import { factText } from '../../contract/products/confirmed-facts.ts';
 import { directionOf } from '../../images/design/sop-image-director/compositions.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 

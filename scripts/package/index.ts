@@ -30,13 +30,13 @@ const CODE = [
 const LEFT_OUT = ['**/*.test.ts', '**/test-*.ts', '**/README.md'];
 /** All other modules are loaded with one of these. */
 const PARTS = [
-  'host/start.ts',
+  'host/open-window.ts',
   'host/background.ts',
   'host/commands.ts',
-  'host/rounds/sku-requests.ts',
+  'host/rounds/proposed-sku-words.ts',
   'readers/product-reader/index.ts',
   'readers/offer-reader/index.ts',
-  'sourcing/create.ts',
+  'sourcing/index.ts',
   'sidecar/commands.ts',
 ];
 const RESOURCES = {

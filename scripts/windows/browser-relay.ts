@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
-import { findBrowser } from '../../platform/desktop/browser.ts';
+import { findBrowser } from '../../platform/desktop/find-browser.ts';
 
 export interface BrowserRelay {
   /** The stand-in for the browser connects to it. */

@@ -5,12 +5,12 @@ import type { Instruction, MessageAttachment } from '../../contract/assistant.ts
 import { checkAttachmentLimits, extensionOf } from '../../contract/assistant-attachments.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/images/formats.ts';
 import { asList, isRecord, requiredText, text } from '../../contract/payload.ts';
-import { MODEL_BUSY } from '../../contract/phrases.ts';
+import { MODEL_BUSY } from '../../contract/recognized-messages.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { answerTo } from './answers.ts';
+import { writingJob } from './agreed-changes.ts';
 import {
   addMessage,
   attachmentPath,
@@ -19,7 +19,7 @@ import {
   type StoredMessage,
   UNANSWERED,
 } from './sessions.ts';
-import { writingJob } from './work.ts';
+import { answerTo } from './understood-sentences.ts';
 
 export const chatCommands = {
   'agent.chat': takeInstruction,

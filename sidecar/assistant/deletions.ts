@@ -4,10 +4,10 @@ import { canonicalDigest } from '../../platform/digest.ts';
 import { isTaskRunning, readTasks, removeTask, stopTask } from '../commander.ts';
 import { refuse, unknownCommand } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { readJobs, removeJob, removeRun, stopWriting, writingJob } from './agreed-changes.ts';
 import { answeringSession, stopAnswer } from './chat.ts';
 import { forgetProduct, forgetProducts } from './remembered.ts';
 import { readMessages, readSessions, removeAttachment, removeMessage, removeSession } from './sessions.ts';
-import { readJobs, removeJob, removeRun, stopWriting, writingJob } from './work.ts';
 
 type Request = RecordDeletion | RecordsClearing;
 

@@ -1,9 +1,9 @@
 import type { Answers, Sidecar } from '../sidecar.ts';
+import { prepareJobs, workCommands } from './agreed-changes.ts';
 import { chatCommands, prepareChat } from './chat.ts';
 import { recordsCommands } from './records.ts';
 import { sessionsCommands } from './sessions.ts';
 import { readStatus } from './status.ts';
-import { prepareJobs, workCommands } from './work.ts';
 
 export const assistantCommands = {
   'agent.status': readStatus,

@@ -1,9 +1,9 @@
 import type { AssistantStatus } from '../../contract/assistant.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { writingJob } from './agreed-changes.ts';
 import { answeringSession } from './chat.ts';
 import { isDeleting } from './deletions.ts';
 import { currentSession } from './sessions.ts';
-import { writingJob } from './work.ts';
 
 export function readStatus(_: object, { records }: Sidecar): AssistantStatus {
   const session_id = answeringSession() || (writingJob(records)?.session_id ?? '');

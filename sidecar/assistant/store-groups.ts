@@ -3,7 +3,7 @@ import { LONGEST_GROUP } from '../../contract/limits.ts';
 import { storeCode, storeLabel, storeName } from '../../contract/stores.ts';
 import type { Records } from '../database.ts';
 import { readStore, readStores, type Store, saveStore } from '../stores.ts';
-import type { Proposal, StoredOperation } from './work.ts';
+import type { Proposal, StoredOperation } from './agreed-changes.ts';
 
 const NO_GROUP = '未分组';
 const ANOTHER_GROUP = /分组(?:改成|改为|设为)/;

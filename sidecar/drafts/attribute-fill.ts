@@ -1,9 +1,9 @@
+import { listedOption } from '../../contract/listings/attribute-options.ts';
 import type {
   AttributeDefinition,
   AttributeFillRequest,
   AttributeSuggestion,
 } from '../../contract/listings/category-rules.ts';
-import { listedOption } from '../../contract/listings/listed-options.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';

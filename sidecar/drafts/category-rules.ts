@@ -13,7 +13,7 @@ import type { Kind } from '../database.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { readStore, type Store } from '../stores.ts';
-import { attributeFields, textField } from './attributes.ts';
+import { attributeFields, textField } from './required-attributes.ts';
 
 export const categoryRuleCommands = {
   'builder.category_options': categoryOptions,

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { type DraftForm, emptySku } from '../../contract/listings/drafts.ts';
+import type { DraftForm } from '../../contract/listings/drafts.ts';
+import { emptySku } from '../../contract/skus/new-sku.ts';
 
 /** What a new draft begins with. The SKU table always has at least one row. */
 export function emptyForm(): DraftForm {

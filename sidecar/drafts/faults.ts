@@ -6,14 +6,13 @@ import {
   type DraftAsset,
   type DraftForm,
   type ReviewItem,
-  skuLabel,
   storeOffer,
 } from '../../contract/listings/drafts.ts';
-import { typedTitle } from '../../contract/listings/typed-texts.ts';
+import { typedTitle } from '../../contract/listings/emoji-and-length.ts';
 import { isPrice, LOW_PRICE } from '../../contract/money.ts';
 import { ATTRIBUTE_MISSING, missingCategories } from '../../contract/readiness/attributes.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
-import { usableImages } from '../../contract/readiness/images.ts';
+import { usableImages } from '../../contract/readiness/image-categories.ts';
 import { isValidPublishDate } from '../../contract/readiness/index.ts';
 import {
   emptySpecs,
@@ -24,12 +23,13 @@ import {
   unfitSpecs,
   valuesKey,
 } from '../../contract/readiness/skus.ts';
+import { skuLabel } from '../../contract/skus/shown-name.ts';
 import { storeEnabled, storeName } from '../../contract/stores.ts';
 import { now } from '../clock.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStore, type Store } from '../stores.ts';
-import { attributeFields } from './attributes.ts';
 import { isCategory } from './category-rules.ts';
+import { attributeFields } from './required-attributes.ts';
 
 /** Of those with the same code. */
 const SKUS_NAMED = 3;

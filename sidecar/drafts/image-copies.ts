@@ -9,9 +9,9 @@ import { isDiskFull } from '../../platform/failure.ts';
 import { readIfPresent, replaceFile } from '../../platform/files.ts';
 import { type Photo, readPhotoFile, UnusableFile } from '../../platform/photo.ts';
 import { refuse } from '../refusal.ts';
-import { folderGone, isFolder } from './image-files.ts';
+import { faultsOf } from './files-left-out.ts';
+import { folderGone, isFolder } from './folder-contents.ts';
 import { queueImageWork } from './image-queue.ts';
-import { faultsOf } from './left-out.ts';
 import { previewFile, writePreview } from './previews.ts';
 
 /** An image in a draft's folder. No other image ever gets the same file name. */

@@ -15,9 +15,10 @@ import type { Refusal } from '../../platform/refusal.ts';
 import type { Records } from '../database.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
+import { noImageNotes } from './files-left-out.ts';
+import { readFolders } from './folder-contents.ts';
 import { importImages } from './image-copies.ts';
-import { imageFolder, readFolders } from './image-files.ts';
-import { noImageNotes } from './left-out.ts';
+import { imageFolder } from './image-files.ts';
 import { imagePreview } from './previews.ts';
 import { findDraft, findEditable, findRevision, reviseDraft } from './records.ts';
 

@@ -1,26 +1,26 @@
-import type { Draft, DraftForm, DraftSummary } from '../../contract/listings/drafts.ts';
+import { matchRows } from '../../contract/images/sku-images-by-name.ts';
+import type { Draft, DraftForm, DraftSummary, SkuImageMatch } from '../../contract/listings/drafts.ts';
 import { unusableField } from '../../contract/listings/usable-form.ts';
 import { isRecord, refuseField, requiredText } from '../../contract/payload.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { publicationOfProduct, publications } from '../tasks/products.ts';
+import { publicationOfProduct, publications } from '../tasks/published-in-stores.ts';
 import { fillAttributes } from './attribute-fill.ts';
-import { proposeCategory } from './category-proposals.ts';
 import { categoryRuleCommands } from './category-rules.ts';
-import { checkDraft } from './check.ts';
-import { commitCommands } from './commits.ts';
+import { checkDraft } from './check-report.ts';
 import { copyDraft, copyTask } from './copied-drafts.ts';
+import { observeStore } from './demanded-certificates.ts';
+import { commitCommands } from './draft-becomes-product.ts';
 import { emptyForm } from './empty-form.ts';
-import { folderCommands } from './folders.ts';
-import { matchSkuImages } from './image-match.ts';
+import { linkCommands } from './fill-from-link.ts';
 import { imageCommands } from './images.ts';
-import { linkCommands } from './link.ts';
+import { proposeCategory } from './likeliest-categories.ts';
+import { folderCommands } from './photo-folder-names.ts';
 import { proposePlan } from './plan-proposals.ts';
 import { addDraft, findDraft, findRevision, listedDrafts, removeDraft, reviseDraft } from './records.ts';
-import { suggestSkuCopy } from './sku-copy.ts';
-import { observeStore } from './store-observation.ts';
 import { previewTidying } from './tidying.ts';
 import { orderTitles, suggestTitles, validateTitle } from './titles.ts';
 import { proposeVideo } from './video.ts';
+import { suggestSkuCopy } from './words-around-sku-texts.ts';
 
 export const draftsCommands = {
   'builder.list': listDrafts,
@@ -77,4 +77,9 @@ function saveForm(request: { id: string; revision: number; form: DraftForm }, { 
   const unusable = isRecord(form) ? unusableField(form) : 'form';
   if (unusable) refuseField(unusable);
   return reviseDraft(records, draft, { form });
+}
+
+export function matchSkuImages(request: { id: string }, { records }: Sidecar): SkuImageMatch {
+  const draft = findDraft(records, requiredText(request, 'id'));
+  return { id: draft.id, revision: draft.revision, rows: matchRows(draft) };
 }

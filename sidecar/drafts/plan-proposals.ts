@@ -1,4 +1,4 @@
-import type { ImageSlot, SellingPoint } from '../../contract/images/suite.ts';
+import type { ImageSlot, SellingPoint } from '../../contract/images/planned-image.ts';
 import { asList, asText, isRecord, requiredText } from '../../contract/payload.ts';
 import type { ImageAnalysis, PlannedSkuText, PlanScope, ProductPlan } from '../../contract/products/plan.ts';
 import type { PlanContext, PlanOrder, PlanProposal } from '../../contract/products/plan-proposal.ts';
@@ -7,12 +7,12 @@ import type { CategoryBundle } from '../categories.ts';
 import { MODEL_NAME, modelProposal } from '../model-answers.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { ordinaryWords } from './composed-titles.ts';
-import { isRepeated, wordsOf, wordsOfSentences } from './product-words.ts';
 import { findRevision } from './records.ts';
+import { audiences, describe, sellingPoints, type ToldProduct } from './selling-points-and-description.ts';
 import { plainName, plannedTitle } from './titles.ts';
 import { type Wishes, wishedWords, wishesOf } from './wishes.ts';
-import { audiences, describe, sellingPoints, type ToldProduct } from './written-texts.ts';
+import { isRepeated, wordsOf, wordsOfSentences } from './words-from-facts.ts';
+import { ordinaryWords } from './words-in-titles.ts';
 
 type Proposed = PlanProposal['plan'];
 

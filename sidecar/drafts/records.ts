@@ -1,6 +1,6 @@
 import type { AssetCategory, Draft, DraftForm, DraftSummary } from '../../contract/listings/drafts.ts';
 import { usableForm } from '../../contract/listings/usable-form.ts';
-import { DRAFT_GONE, DRAFT_LOCKED } from '../../contract/phrases.ts';
+import { DRAFT_GONE, DRAFT_LOCKED } from '../../contract/recognized-messages.ts';
 import { DRAFT_MARK } from '../../contract/skus/codes.ts';
 import type { Kind, Records } from '../database.ts';
 import { refuse, revisionConflict } from '../refusal.ts';

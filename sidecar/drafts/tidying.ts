@@ -1,4 +1,4 @@
-import { matchRows } from '../../contract/images/sku-image-names.ts';
+import { matchRows } from '../../contract/images/sku-images-by-name.ts';
 import type {
   Draft,
   DraftAttribute,

@@ -1,21 +1,16 @@
 import { TITLE_LENGTH } from '../../contract/limits.ts';
 import type { Draft, TitleOrder, TitleSuggestions, TitleVerdict } from '../../contract/listings/drafts.ts';
-import { EMOJI } from '../../contract/listings/typed-texts.ts';
+import { EMOJI } from '../../contract/listings/emoji-and-length.ts';
 import { asList, asText, isRecord, requiredText, text } from '../../contract/payload.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import type { Kind } from '../database.ts';
 import { MODEL_NAME, modelProposal } from '../model-answers.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { ordinaryWords, type TitleMaterial, titlesFor } from './composed-titles.ts';
-import { type KnownFact, wordsOf, wordsOfSentences } from './product-words.ts';
 import { findRevision } from './records.ts';
-
-/** Words that the marketplace forbids in titles. */
-const BANNED = /全网最低价?/g;
-
-/** What sellers like to write into the name of a product, and no text of ours says. */
-const PRAISE = /热[卖销]款?|爆款/g;
+import { type KnownFact, wordsOf, wordsOfSentences } from './words-from-facts.ts';
+import { ordinaryWords, type TitleMaterial, titlesFor } from './words-in-titles.ts';
+import { BANNED, PRAISE } from './words-never-written.ts';
 
 /** How often titles were made for a draft. */
 const TITLE_RUNS: Kind<number> = { name: 'title_runs' };

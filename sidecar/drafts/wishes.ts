@@ -1,4 +1,5 @@
-import { CLAIMS, type ProductWord } from './product-words.ts';
+import type { ProductWord } from './words-from-facts.ts';
+import { CLAIMS } from './words-never-written.ts';
 
 /** What the seller wants the texts to say, and what they must not say. */
 export interface Wishes {

@@ -1,14 +1,15 @@
 import type { DraftForm } from '../../contract/listings/drafts.ts';
-import { skuLabel, storeOffer } from '../../contract/listings/drafts.ts';
+import { storeOffer } from '../../contract/listings/drafts.ts';
 import type { MarketingCatalog, MarketingProduct } from '../../contract/marketing.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { productCode } from '../../contract/skus/codes.ts';
+import { skuLabel } from '../../contract/skus/shown-name.ts';
 import type { Records } from '../database.ts';
 import { readListedForm } from '../drafts/records.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findStore, type Store } from '../stores.ts';
-import { readExecution } from '../tasks/executions.ts';
 import { readListing } from '../tasks/link-listings.ts';
+import { readExecution } from '../tasks/publish-steps.ts';
 import { readTasks, type Task } from '../tasks/task-records.ts';
 
 /** The products that this program has published in a store, the newest first, and an example that every store has. */

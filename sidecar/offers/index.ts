@@ -1,7 +1,8 @@
 import type { SourcingSettings } from '../../contract/sourcing/preview.ts';
 import type { Kind } from '../database.ts';
 import type { Answers } from '../sidecar.ts';
-import { recommendationCommands } from './recommendations.ts';
+import { FIRST_SETTINGS } from './first-settings.ts';
+import { recommendationCommands } from './recommended-categories.ts';
 import { recordCommands } from './records.ts';
 import { createTemplate } from './template.ts';
 
@@ -19,9 +20,3 @@ export const sourcingCommands = {
 
 const SETTINGS: Kind<SourcingSettings> = { name: 'sourcing_settings' };
 const ONLY = 'all';
-
-const FIRST_SETTINGS: SourcingSettings = {
-  multiplier: 2,
-  image_mode: null,
-  filters: { onlyDropship: false, minPrice: null, maxPrice: null, shippingHours: null },
-};

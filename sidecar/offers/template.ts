@@ -9,7 +9,7 @@ export async function createTemplate(order: TemplateOrder): Promise<UploadedFile
   const { name, brand, brand_adopted, facts, skus, images } = order;
   const named = new Set(images.map(image => image.name));
   // Loaded only now, because it would make every start slower.
-  const { writeTemplate } = await import('../product-template/file.ts');
+  const { writeTemplate } = await import('../product-template/write.ts');
   const bytes = await writeTemplate({
     商品: [
       [LISTING_FIELDS.name, name],

@@ -1,4 +1,4 @@
-import { PHOTO_TYPES } from '../../contract/products/template.ts';
+import { PHOTO_TYPES } from '../../contract/products/photo-roles.ts';
 
 /** 商品资料模板.xlsx: what its sheets ask for. The file is written from this, and read with it. */
 

@@ -3,8 +3,8 @@ import { readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import { type CellContent, DATE, PICTURE, readWorkbook } from '../../platform/workbook/read.ts';
 import { startSidecar, testRoot } from '../test-process.ts';
-import { emptyTemplate, type TemplateContent, writeTemplate } from './file.ts';
 import { readTemplate } from './read.ts';
+import { emptyTemplate, type TemplateContent, writeTemplate } from './write.ts';
 
 const FILE = new URL('../../resources/templates/商品资料模板.xlsx', import.meta.url);
 

@@ -1,4 +1,3 @@
-import { USUAL_STOCK } from '../../contract/listings/drafts.ts';
 import { isPrice, typedNumber } from '../../contract/money.ts';
 import type {
   ProductTemplate,
@@ -6,9 +5,10 @@ import type {
   TemplateMaterial,
   TemplateSku,
 } from '../../contract/products/template.ts';
+import { USUAL_STOCK } from '../../contract/skus/new-sku.ts';
 import type { Sheet } from '../../platform/workbook/read.ts';
 import { IMAGE_COLUMNS, LISTING_FIELDS, PRODUCT_FIELDS, SKU_COLUMNS } from './columns.ts';
-import { filledRows, reportOtherSheets, type TemplateRow } from './rows.ts';
+import { filledRows, reportOtherSheets, type TemplateRow } from './headers-and-cells.ts';
 
 interface NumberColumn {
   /** What may stand beside the number. */

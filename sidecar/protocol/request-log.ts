@@ -1,5 +1,5 @@
 import { statSync, writeSync } from 'node:fs';
-import { HIDDEN, maskSecrets } from '../../contract/mask.ts';
+import { HIDDEN, maskSecrets } from '../../contract/mask-secrets.ts';
 import { openLog } from '../../platform/log-file.ts';
 import type { Request } from './requests.ts';
 

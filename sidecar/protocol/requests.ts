@@ -1,6 +1,6 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { isRecord, isTooDeep, PayloadError } from '../../contract/payload.ts';
-import { DISK_FULL, NOT_UNDERSTOOD } from '../../contract/phrases.ts';
+import { DISK_FULL, NOT_UNDERSTOOD } from '../../contract/recognized-messages.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import { COMMANDS, FIRST_HALVES } from '../commands.ts';

@@ -9,7 +9,7 @@ import type { Sidecar } from '../sidecar.ts';
 import { until } from '../test-process.ts';
 import { roundsCommands } from './index.ts';
 import { withRound } from './test-round.ts';
-import { goOn } from './work.ts';
+import { goOn } from './work-at-once.ts';
 
 test('on a full disk nothing is ordered, and nothing is shown that isn’t stored', async t => {
   const { root, plan_id, end } = await withRound(t);

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { BUILTIN_IMAGE_PROFILE } from '../../contract/images/channels.ts';
+import { IMAGES_OF_LINK } from '../../contract/limits.ts';
 import { DRAFT_IMAGES } from '../../contract/listings/drafts.ts';
 import type { RoundImageRequest } from '../../contract/rounds/images.ts';
-import { IMAGES_OF_LINK } from '../../contract/rounds/state.ts';
 import {
   type FrozenSource,
   NOTHING_ASKED,

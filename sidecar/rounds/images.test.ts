@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { OUT_OF_REACH } from '../../contract/images/single-image.ts';
 import type { RoundImageResult } from '../../contract/rounds/images.ts';
-import { slotState } from '../../contract/rounds/slots.ts';
+import { slotState } from '../../contract/rounds/state.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { png, writeFiles } from '../drafts/test-draft.ts';
 import { type ImageLine, withRound } from './test-round.ts';

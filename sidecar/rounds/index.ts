@@ -10,7 +10,6 @@ import type {
 } from '../../contract/rounds/actions.ts';
 import {
   type MultiLinkPlanState,
-  type MultiLinkRound,
   ROUND_COMPONENTS,
   type RoundComponent,
 } from '../../contract/rounds/state.ts';
@@ -18,12 +17,16 @@ import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { readStore } from '../stores.ts';
 import { forgetInterrupted } from '../tasks/batches.ts';
-import { readTasks } from '../tasks/task-records.ts';
-import { takeProgress, takeResult } from './image-requests.ts';
-import { acceptImages, decideOnImage, replaceByHand, steerImages, workOnImage } from './images.ts';
+import { keepPreview, readPreview, workOnTexts } from './adopt-sku-texts.ts';
+import { acceptImages, decideOnImage, replaceByHand, steerImages, workOnImage } from './change-images.ts';
+import { roundsOf } from './copyable-rounds.ts';
+import { takeProgress, takeResult } from './images-from-host.ts';
 import { cloneRound, copyRound, createRound } from './new-round.ts';
-import { renewCapture } from './prepared-source.ts';
-import { cleanupOf } from './publishing/cleanup.ts';
+import { renewCapture } from './prepared-product.ts';
+import { cleanupOf } from './publishing/interrupted-links.ts';
+import { cancelStart, pauseStart, reconcile, retryLink } from './publishing/retry-pause-cancel.ts';
+import { listRounds } from './publishing/rounds-of-a-day.ts';
+import { startLinks } from './publishing/start-now-or-later.ts';
 import {
   clonePending,
   createPending,
@@ -33,32 +36,18 @@ import {
   reviewPending,
   startPending,
   updatePending,
-} from './publishing/pending-tasks.ts';
-import { cancelStart, pauseStart, reconcile, retryLink } from './publishing/started-links.ts';
-import { startLinks } from './publishing/starts.ts';
-import { listRounds } from './publishing/table.ts';
-import {
-  begin,
-  findLink,
-  findRound,
-  linksOf,
-  readRound,
-  readRounds,
-  type StoredLink,
-  type StoredRound,
-  saveLink,
-} from './records.ts';
-import { storeOf } from './round-stores.ts';
-import { keepPreview, readPreview, workOnTexts } from './sku-texts.ts';
+} from './publishing/starts-by-programs.ts';
+import { begin, findLink, findRound, linksOf, readRound, type StoredLink, saveLink } from './records.ts';
+import { storeOf, storesOf } from './round-stores.ts';
+import { confirmSource, currentSource, readSource } from './selling-points-and-photos.ts';
+import { stateOf } from './shown-round.ts';
 import { takeSkuResult } from './sku-words.ts';
-import { confirmSource, currentSource, readSource, storesOf } from './source.ts';
-import { isPlanned, stateOf } from './state.ts';
 import { thumbnail } from './thumbnails.ts';
-import { decideOnTitle, workOnTitle } from './titles.ts';
-import { goOn, retry } from './work.ts';
+import { decideOnTitle, workOnTitle } from './title-versions.ts';
+import { goOn, retry } from './work-at-once.ts';
 
-export { prepareStarts } from './publishing/starts.ts';
-export { prepareRounds } from './work.ts';
+export { prepareStarts } from './publishing/start-now-or-later.ts';
+export { prepareRounds } from './work-at-once.ts';
 
 const IMAGE_FLOW = ['generate', 'pause', 'resume', 'stop'];
 
@@ -243,30 +232,4 @@ function knownComponent(component: RoundComponent): RoundComponent {
 
 function isFlow(content: object): content is ImageFlow {
   return IMAGE_FLOW.includes(String(Object(content).operation));
-}
-
-/** Newest first. */
-function roundsOf(content: object, records: Sidecar['records']): MultiLinkRound[] {
-  const product = requiredText(content, 'parent_record_id');
-  const rounds = readRounds(records).filter(({ parent_record_id }) => parent_record_id === product);
-  return rounds.toReversed().map(round => ({
-    plan_id: round.plan_id,
-    created_at: round.created_at,
-    link_count: round.link_ids.length,
-    stores: round.store_record_ids,
-    published_store_ids: publishedStores(round, records),
-    // A copy lacks the images that are still coming, and the seller would pay for them again.
-    // One of a planned round would be published beside it.
-    copyable:
-      !round.working &&
-      !isPlanned(round, records) &&
-      linksOf(records, round).some(({ title }) => title.current_title !== ''),
-  }));
-}
-
-function publishedStores({ plan_id }: StoredRound, records: Sidecar['records']): string[] {
-  const published = readTasks(records).filter(
-    ({ link, product_id }) => link?.plan_id === plan_id && product_id !== '',
-  );
-  return [...new Set(published.map(({ store_record_id }) => store_record_id))];
 }

@@ -18,7 +18,7 @@ import {
   requireListed,
   saveCapture,
   withCapture,
-} from './prepared-source.ts';
+} from './prepared-product.ts';
 import {
   type FrozenSource,
   findRound,
@@ -34,9 +34,10 @@ import {
   saveRound,
   saveTexts,
 } from './records.ts';
+import { storesOf } from './round-stores.ts';
+import { factsOf, freeze, productDraft } from './selling-points-and-photos.ts';
+import { stateOf } from './shown-round.ts';
 import { dimensionsOf } from './sku-words.ts';
-import { factsOf, freeze, productDraft, storesOf } from './source.ts';
-import { stateOf } from './state.ts';
 
 /** What a round was asked for with a key. The same request again gets the same round. */
 const KEYS: Kind<{ plan_id: string; content: string }> = { name: 'round_keys' };

@@ -1,8 +1,11 @@
+import { MAX_ROUND_STORES } from '../../contract/limits.ts';
 import { type DraftForm, type DraftSku, storeOffer } from '../../contract/listings/drafts.ts';
+import { asList } from '../../contract/payload.ts';
 import type { RoundStore } from '../../contract/rounds/publishing.ts';
 import type { SnapshotOffer } from '../../contract/rounds/snapshot.ts';
 import { normalizeStoreCode, storeCode, storeName } from '../../contract/stores.ts';
 import type { Records } from '../database.ts';
+import { refuse } from '../refusal.ts';
 import { readStores } from '../stores.ts';
 import { readTasks } from '../tasks/task-records.ts';
 import type { StoredRound } from './records.ts';
@@ -51,4 +54,13 @@ export function pricesOf(
     return prices.length > 0 ? [Math.min(...prices), Math.max(...prices)] : [];
   };
   return Object.fromEntries(store_record_ids.map(store => [store, pricesIn(store)]));
+}
+
+/** One to five different stores. */
+export function storesOf(payload: object): string[] {
+  const stores = asList(Object(payload).store_record_ids);
+  const isFew = stores.length >= 1 && stores.length <= MAX_ROUND_STORES;
+  if (!isFew || new Set(stores).size < stores.length || !stores.every(id => typeof id === 'string' && id))
+    throw refuse('目标店铺必须是1至5个不重复店铺', 'invalid_stores');
+  return stores as string[];
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { DraftForm } from '../../contract/listings/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
-import { leavesDoubt, REVISION_CONFLICT } from '../../contract/phrases.ts';
+import { REVISION_CONFLICT } from '../../contract/recognized-messages.ts';
 import type { SkuPreviewRequest } from '../../contract/rounds/frozen-source.ts';
 import {
   COLUMN_TOUCHED,
@@ -11,11 +11,12 @@ import {
 } from '../../contract/rounds/sku-texts.ts';
 import { budget, DIMENSIONS, report, statesFact, values } from '../../contract/skus/sop-sku-limits.ts';
 import type { SkuCopyCandidate, SkuCopyOrder, SkuDimension } from '../../contract/skus/texts.ts';
+import { leavesDoubt } from '../../contract/unclear-failures.ts';
 import type { Records } from '../database.ts';
-import { wordsAround } from '../drafts/sku-copy.ts';
+import { wordsAround } from '../drafts/words-around-sku-texts.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { isOpen } from './link-summary.ts';
-import { readCapture } from './prepared-source.ts';
+import { hasPassed } from './image-retries.ts';
+import { readCapture } from './prepared-product.ts';
 import {
   begin,
   findRound,
@@ -29,7 +30,7 @@ import {
   saveLink,
   saveTexts,
 } from './records.ts';
-import { hasPassed } from './request-steps.ts';
+import { isOpen } from './what-links-lack.ts';
 
 /** The host needs a moment for texts. After this, it may have lost the request. */
 const ANSWER_LIMIT_MS = 2 * 60_000;

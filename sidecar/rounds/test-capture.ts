@@ -1,10 +1,10 @@
-import type { SellingPoint } from '../../contract/images/suite.ts';
+import type { SellingPoint } from '../../contract/images/planned-image.ts';
 import { TITLE_LENGTH } from '../../contract/limits.ts';
 import type { Draft } from '../../contract/listings/drafts.ts';
 import type { ProductFact } from '../../contract/products/preparation.ts';
 import type { SourceCapture } from '../../contract/rounds/frozen-source.ts';
-import { capture } from '../../skus/rounds/multi-link-freeze-source.ts';
-import { confirmAgain, testBoundProduct } from '../../skus/rounds/test-bound-product.ts';
+import { capture } from '../../workbench/rounds/multi-link-freeze-source.ts';
+import { confirmAgain, testBoundProduct } from '../../workbench/rounds/test-bound-product.ts';
 
 /** What the host lends of a listing whose seller has confirmed these facts. */
 export function captureOf(

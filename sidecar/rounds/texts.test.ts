@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { DraftForm } from '../../contract/listings/drafts.ts';
-import { SIDECAR_ENDED } from '../../contract/phrases.ts';
+import { SIDECAR_ENDED } from '../../contract/recognized-messages.ts';
 import { COLUMN_TOUCHED, type LinkState, type SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
 import { sku } from '../drafts/test-draft.ts';
 import { until, writeScript } from '../test-process.ts';

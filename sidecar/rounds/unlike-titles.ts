@@ -1,9 +1,24 @@
 import { TITLE_LENGTH } from '../../contract/limits.ts';
+import { categoryNames, type DraftForm } from '../../contract/listings/drafts.ts';
+import { factPieces } from '../../contract/products/fact-pieces.ts';
+import type { ProductFact } from '../../contract/products/preparation.ts';
+import type { TitleAnalysis, TitleVersion } from '../../contract/rounds/state.ts';
 import type { CategoryBundle } from '../categories.ts';
-import { fillings } from '../drafts/composed-titles.ts';
 import { endOfProduct } from '../drafts/likeliest-categories.ts';
-import { AGAINST, CLAIMS, isRepeated } from '../drafts/product-words.ts';
 import { plainName } from '../drafts/titles.ts';
+import {
+  AGAINST,
+  factsForAll,
+  isRepeated,
+  type ProductWord,
+  type Topic,
+  wordsOf,
+} from '../drafts/words-from-facts.ts';
+import { fillings, ordinaryWords } from '../drafts/words-in-titles.ts';
+import { CLAIMS } from '../drafts/words-never-written.ts';
+import { refuse } from '../refusal.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { findRound, linksOf, readRounds, readTexts, type StoredLink } from './records.ts';
 
 /** What the titles of a product's links are made of. */
 export interface LinkTitleMaterial {
@@ -93,4 +108,54 @@ function wordsOfName(name: string): string[] {
     return segments.replace(UNKNOWN_WORD, '$1$2').split(BETWEEN_WORDS);
   });
   return parts.map(part => part.replaceAll('|', '')).filter(Boolean);
+}
+
+/** A title that no other link of the product has or had. */
+export function writeTitle(link: StoredLink, sidecar: Sidecar): Omit<TitleVersion, 'version_id'> {
+  const { records, categories } = sidecar;
+  const { form, preparation } = readTexts(records, link);
+  const { title = '', skus = [], category1 } = form;
+  const facts = factsForAll(preparation.facts ?? [], skus);
+  const { prepared } = findRound(records, link).source;
+  const names = prepared?.names ?? [title];
+  const name = productName(names[(link.display_index - 1) % names.length] ?? title);
+  const words = wordsOf(facts, skus);
+  const ordinary = ordinaryWords(name, skus, categories, category1);
+  const others = [name, title, ...usedTitles(link, sidecar)];
+  const parts = partsOf(name, categories);
+  // What a confirmed fact calls the product stays whole as long as there is room for it.
+  for (const { product, words: named } of prepared ? [{ product: name, words: [] }, parts] : [parts]) {
+    const told = [...named, ...words.map(({ text }) => text)];
+    const text = unlikeTitle({ product, told, ordinary }, others);
+    if (text) return { text, analysis: analysisOf(form, facts, parts.product, words) };
+  }
+  throw refuse('没有写出新的标题', 'no_title');
+}
+
+export function usedTitles({ plan_id }: StoredLink, { records }: Sidecar): string[] {
+  const rounds = readRounds(records);
+  const product = rounds.find(round => round.plan_id === plan_id)?.parent_record_id;
+  return rounds
+    .filter(({ parent_record_id }) => parent_record_id === product)
+    .flatMap(round => linksOf(records, round))
+    .flatMap(({ title }) => title.versions.map(({ text }) => text));
+}
+
+export function analysisOf(
+  form: DraftForm,
+  facts: ProductFact[],
+  product_type: string,
+  words: ProductWord[],
+): TitleAnalysis {
+  const about = (...topics: Topic[]) =>
+    words.filter(({ topic }) => topics.includes(topic)).map(({ text }) => text);
+  return {
+    product_type,
+    brand: form.brand ?? '',
+    category: categoryNames(form).filter(Boolean).join(' → '),
+    attributes: facts.map(({ field, value }) => `${field}：${factPieces(value).join('；')}`),
+    core_keywords: about('feature', 'material'),
+    audiences: about('buyer'),
+    uses: about('use'),
+  };
 }

@@ -18,7 +18,7 @@ import {
   saveExecution,
   stepsTaken,
   takeStep,
-} from './executions.ts';
+} from './publish-steps.ts';
 import { selectedTasks } from './selection.ts';
 import { findTask, placeOf, readTasks, saveTask, type Task } from './task-records.ts';
 

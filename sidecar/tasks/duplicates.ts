@@ -1,6 +1,6 @@
 import { writtenDigest } from '../../platform/digest.ts';
 import type { Records } from '../database.ts';
-import { hasEnded, readExecution } from './executions.ts';
+import { hasEnded, readExecution } from './publish-steps.ts';
 import { placeOf, readTasks, type Task } from './task-records.ts';
 
 export interface Duplicates {

@@ -1,14 +1,14 @@
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { liveTasks, runTasks, setPaused, stopTasks } from './batches.ts';
-import { checkTasks, latestChecks } from './checks.ts';
-import { detailCommands } from './details.ts';
-import { type Execution, isSubmitted, readExecution } from './executions.ts';
+import { checkTasks, latestChecks } from './check-report.ts';
 import { markTasks } from './manual-marks.ts';
-import { openDays } from './products.ts';
+import { type Execution, isSubmitted, readExecution } from './publish-steps.ts';
 import { scheduleCommands } from './schedules.ts';
+import { detailCommands } from './sku-details.ts';
 import { taskStatuses } from './status.ts';
 import { taskRows } from './task-records.ts';
 import { dismissTasks, syncTasks } from './tasks-of-a-day.ts';
+import { openDays } from './unfinished-days.ts';
 
 export const tasksCommands = {
   'tasks.sync': syncTasks,

@@ -9,8 +9,8 @@ import {
   type TaskSchedule,
 } from '../../contract/tasks.ts';
 import { openRecords } from '../database.ts';
-import { attributeFields } from '../drafts/attributes.ts';
 import { saveDraft } from '../drafts/records.ts';
+import { attributeFields } from '../drafts/required-attributes.ts';
 import { FORM, STORES, TODAY } from '../drafts/test-draft.ts';
 import { startSidecar, testRoot, writeScript } from '../test-process.ts';
 

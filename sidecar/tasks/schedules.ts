@@ -9,12 +9,12 @@ import type {
 import { Refusal } from '../../platform/refusal.ts';
 import { now, timestamp } from '../clock.ts';
 import type { Kind, Records } from '../database.ts';
+import { startDueWork } from '../late-scheduled-starts.ts';
 import { notFound, refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { startDueWork } from '../start-due-work.ts';
 import { executionsOf, findBatch, isCancelled, isLive, runTasks, stopBatch } from './batches.ts';
 import { unapprovedDuplicates } from './duplicates.ts';
-import { readExecution } from './executions.ts';
+import { readExecution } from './publish-steps.ts';
 import { selectedTasks } from './selection.ts';
 import { findTask, type Task, type TaskStatus } from './task-records.ts';
 

@@ -2,7 +2,7 @@ import { type ManualState, TASK_UNCONFIRMED, type TaskExecutionStatus } from '..
 import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { advanceOnRead, type Batch, readBatches } from './batches.ts';
-import { ENDINGS, type Execution, PHASES, readExecutions } from './executions.ts';
+import { ENDINGS, type Execution, PHASES, readExecutions } from './publish-steps.ts';
 import { plannedTasks } from './schedules.ts';
 import { placeOf, readTasks, type Task } from './task-records.ts';
 

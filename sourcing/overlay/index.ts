@@ -8,7 +8,7 @@ import { waitAtMost } from '../../platform/wait.ts';
 import { SEARCH_SCRIPT } from '../../readers/offer-reader/index.ts';
 import { createToolbarClicks, failureText } from './clicks.ts';
 import type { Filters, ToolbarAction } from './in-page.ts';
-import { labelOf } from './label.ts';
+import { labelOf } from './label-texts.ts';
 import { noticeOf } from './notices.ts';
 import { LABEL_SCRIPT, LOOK_SCRIPT, OPEN_SCRIPT } from './scripts.ts';
 import { checkedFilters, checkedRequest } from './seller-request.ts';

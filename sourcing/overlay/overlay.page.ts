@@ -1,4 +1,4 @@
-import type resultCards from '../../readers/offer-reader/result-cards.page.ts';
+import type resultCards from '../../readers/offer-reader/find-result-cards.page.ts';
 import type filterPanel from './filter-panel.page.ts';
 import type { Filters, OverlayInPage, ToolbarAction } from './in-page.ts';
 import type offerLabels from './offer-labels.page.ts';

@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import { ARK } from '../../contract/service-addresses.ts';
-import { writeTemplate } from '../../sidecar/product-template/file.ts';
+import { writeTemplate } from '../../sidecar/product-template/write.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import { invokeFrom } from './sellers-program.ts';
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../contract/images/suite.ts';
+import type { ImageSlot } from '../../contract/images/planned-image.ts';
 import type { DraftForm } from '../../contract/listings/drafts.ts';
 import type { AdoptedVersion, ProductPlan } from '../../contract/products/plan.ts';
 import { testSku } from '../../images/plans/test-planned-product.ts';

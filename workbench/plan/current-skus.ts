@@ -1,4 +1,4 @@
-import type { ImageSlot } from '../../contract/images/suite.ts';
+import type { ImageSlot } from '../../contract/images/planned-image.ts';
 import type { DraftForm } from '../../contract/listings/drafts.ts';
 import type { ProductPlan } from '../../contract/products/plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';

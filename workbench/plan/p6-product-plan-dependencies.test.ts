@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot, SellingPoint } from '../../contract/images/suite.ts';
+import type { ImageSlot, SellingPoint } from '../../contract/images/planned-image.ts';
 import type { DraftSku } from '../../contract/listings/drafts.ts';
 import type { ProductPlan } from '../../contract/products/plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';

@@ -1,7 +1,8 @@
-import type { ImageDraft } from '../../contract/images/plans.ts';
-import type { ContentReference, ImageSlot } from '../../contract/images/suite.ts';
+import type { ImageDraft } from '../../contract/images/plan-draft.ts';
+import type { ContentReference, ImageSlot } from '../../contract/images/planned-image.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { keepsImages, type ProductPlan } from '../../contract/products/plan.ts';
+import { depictedOf } from '../../images/design/photos/sop-source-images.ts';
 import { currentPlan, isAdopted, type PlannedProduct } from '../../images/plans/planned-product.ts';
 import {
   currentValues,
@@ -11,7 +12,6 @@ import {
 } from '../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest, textDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
-import { depictedOf } from '../../skus/photos/sop-source-images.ts';
 
 /** What planned images show of a product. When that changes, they are outdated until they are planned again. */
 

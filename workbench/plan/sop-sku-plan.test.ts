@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../contract/images/suite.ts';
+import type { ImageSlot } from '../../contract/images/planned-image.ts';
 import type { DraftForm, DraftSku } from '../../contract/listings/drafts.ts';
-import type { SkuPlan, SkuRuleOptions } from '../../contract/skus/plan.ts';
+import type { SkuPlan, SkuRuleOptions } from '../../contract/skus/spec-names.ts';
 import { testSku } from '../../images/plans/test-planned-product.ts';
 import { build, rebuild, type SkuPlanParts, setNames, verify } from './sop-sku-plan.ts';
 

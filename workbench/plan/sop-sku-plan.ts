@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { ImageSlot } from '../../contract/images/suite.ts';
+import type { ImageSlot } from '../../contract/images/planned-image.ts';
 import { categoryNames, type DraftForm } from '../../contract/listings/drafts.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { codedSkus } from '../../contract/skus/codes.ts';
@@ -12,7 +12,7 @@ import {
   type SkuRuleEvidence,
   type SkuRuleOptions,
   type SkuTextRow,
-} from '../../contract/skus/plan.ts';
+} from '../../contract/skus/spec-names.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 /** What the SKUs of a plan are made from. */

@@ -7,7 +7,7 @@ import {
   type ProductionModule,
 } from '../../contract/products/orders.ts';
 import type { ProductFact } from '../../contract/products/preparation.ts';
-import { freezeSources } from '../../skus/photos/sop-source-images.ts';
+import { freezeSources } from '../../images/design/photos/sop-source-images.ts';
 import { markChanged } from './changes.ts';
 import type { Preparation, ProductDraft } from './record.ts';
 import { readyProduct } from './test-product.ts';

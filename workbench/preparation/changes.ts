@@ -1,7 +1,8 @@
 import type { DraftForm } from '../../contract/listings/drafts.ts';
+import { same } from '../../platform/digest.ts';
 import { refresh } from '../plan/p6-product-plan-dependencies.ts';
-import { effectiveDigest, inputDigests, same } from './digests.ts';
-import { remainingInput } from './orders/frozen-input.ts';
+import { remainingInput } from './orders/order-contents.ts';
+import { effectiveDigest, inputDigests } from './outdated-results.ts';
 import { plannedProduct } from './planned-images.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob } from './record.ts';
 import { noteListed } from './texts-typed-in-listing.ts';

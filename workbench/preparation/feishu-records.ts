@@ -1,10 +1,9 @@
 import type { Sent } from '../../contract/commands/on-products.ts';
-import { asText } from '../../contract/payload.ts';
+import { asText, isGiven } from '../../contract/payload.ts';
 import type { ProductView } from '../../contract/products/listing-jobs.ts';
 import type { SourceRecords } from '../../contract/skus/source-tables.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { isGiven } from '../../skus/tables/source-rows.ts';
 import { changed } from './changes.ts';
 import { candidateFacts, requireFewFacts } from './facts.ts';
 import { viewProduct } from './product-view.ts';

@@ -11,8 +11,9 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { ImageDraft, NamedImagePlan } from '../../contract/images/plans.ts';
-import type { ImageSlot } from '../../contract/images/suite.ts';
+import type { ImageDraft } from '../../contract/images/plan-draft.ts';
+import type { ImageSlot } from '../../contract/images/planned-image.ts';
+import type { NamedImagePlan } from '../../contract/images/saved-plans.ts';
 import type { ListingJob } from '../../contract/products/listing-jobs.ts';
 import { pack } from '../../platform/packed.ts';
 import { openRecordStore } from '../../platform/record-store.ts';

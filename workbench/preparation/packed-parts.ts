@@ -1,4 +1,4 @@
-import type { NamedImagePlan } from '../../contract/images/plans.ts';
+import type { NamedImagePlan } from '../../contract/images/saved-plans.ts';
 import type { ListingJob } from '../../contract/products/listing-jobs.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/products/orders.ts';
 import type { ProductPlanRecord } from '../../contract/products/plan.ts';

@@ -5,12 +5,13 @@ import type { Attachment } from '../../contract/products/attachments.ts';
 import { photosOf, photoUses } from '../../contract/products/photos.ts';
 import type { ProductPlan } from '../../contract/products/plan.ts';
 import type { ListedPhoto, PreparationRecord } from '../../contract/products/preparation.ts';
+import { same } from '../../platform/digest.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { saveForm } from './changes.ts';
-import { madeImages, same } from './digests.ts';
-import { jobFolder } from './files/index.ts';
-import { readAttachedPhoto } from './files/product-photos.ts';
+import { jobFolder } from './files/job-files.ts';
+import { readAttachedPhoto } from './files/photos-for-images.ts';
 import { addImages, assetOf, bringBack, classify, orderMainImages } from './images-in-draft.ts';
+import { madeImages } from './outdated-results.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
 import type { Services } from './work.ts';
 

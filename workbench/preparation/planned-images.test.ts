@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import { isWaiting } from '../../contract/images/suite.ts';
+import { isWaiting } from '../../contract/images/planned-image.ts';
 import type { DeliveredAsset } from '../../contract/products/orders.ts';
+import { freezeSources } from '../../images/design/photos/sop-source-images.ts';
 import { build, resolveCountContract } from '../../images/design/sop-image-director/index.ts';
-import { freezeSources } from '../../skus/photos/sop-source-images.ts';
 import { testPhoto } from './files/test-photos.ts';
 import { drawImages, openFilledOrders, reviewImages } from './orders/test-order.ts';
 

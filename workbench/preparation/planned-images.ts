@@ -1,9 +1,10 @@
 import { acceptedImages } from '../../contract/images/oneclick-adoption.ts';
-import type { ImageDraft } from '../../contract/images/plans.ts';
-import type { ImageSlot } from '../../contract/images/suite.ts';
+import type { ImageDraft } from '../../contract/images/plan-draft.ts';
+import type { ImageSlot } from '../../contract/images/planned-image.ts';
 import { hasBegunImages } from '../../contract/products/orders.ts';
 import type { ProductPlan } from '../../contract/products/plan.ts';
 import { productCode } from '../../contract/skus/codes.ts';
+import { freezeSources } from '../../images/design/photos/sop-source-images.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { type NewPlanRequest, saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
 import {
@@ -18,7 +19,6 @@ import {
 import { copyRecord } from '../../platform/copy-record.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
-import { freezeSources } from '../../skus/photos/sop-source-images.ts';
 import { planning } from '../plan/current-skus.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 

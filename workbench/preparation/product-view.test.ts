@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { join, resolve } from 'node:path';
 import { test } from 'node:test';
-import { emptySku } from '../../contract/listings/drafts.ts';
 import type { Attachment } from '../../contract/products/attachments.ts';
 import type { AcceptedReceipt, DeliveredAsset } from '../../contract/products/orders.ts';
 import type { ProductPlanRecord } from '../../contract/products/plan.ts';
+import { emptySku } from '../../contract/skus/new-sku.ts';
 import { testAttachment } from '../../images/plans/test-planned-product.ts';
 import { executionReadyPlan } from '../plan/sop-product-plan/index.ts';
-import { jobFolder } from './files/index.ts';
+import { jobFolder } from './files/job-files.ts';
 import { viewProduct } from './product-view.ts';
 import { confirmationOf, readyProduct } from './test-product.ts';
 import type { Services } from './work.ts';

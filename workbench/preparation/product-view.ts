@@ -1,17 +1,17 @@
-import type { Draft } from '../../contract/listings/drafts.ts';
 import type { ListingJob, ProductView } from '../../contract/products/listing-jobs.ts';
 import { type AcceptedReceipt, isOpenOrder, type ProductionRequest } from '../../contract/products/orders.ts';
 import { keepsImages } from '../../contract/products/plan.ts';
-import type { ImageLayers, ProductOptions } from '../../contract/products/preparation.ts';
+import type { ImageLayers } from '../../contract/products/preparation.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
 import { list } from '../../images/plans/sop-image-plan-library/index.ts';
 import { leftOutImages } from '../../images/plans/sop-image-workbench/index.ts';
-import { isConfirmed } from '../../skus/rounds/confirmed-product.ts';
-import { effectiveDigest, type InputDigests, inputDigests, madeImages, optionSignature } from './digests.ts';
-import { presentRequest } from './files/index.ts';
+import { isConfirmed } from '../plan/confirmed-draft.ts';
+import { presentRequest } from './files/job-files.ts';
 import { hasAcceptedSet } from './oneclick/accepted-set.ts';
-import { hasWaitingImages } from './orders/requests.ts';
+import { hasWaitingImages } from './orders/open-and-claim.ts';
+import { effectiveDigest, type InputDigests, inputDigests, madeImages } from './outdated-results.ts';
 import { planView } from './plan-stage/plan-view.ts';
+import { shownOptions } from './product-basics/lapsed-store-check.ts';
 import { readinessIssues } from './readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 import { readDraft, type Services } from './work.ts';
@@ -52,7 +52,7 @@ export async function viewProduct(
     preparation: {
       ...others,
       requests,
-      options: checkedOptions(options, form),
+      options: shownOptions(options, form),
       confirmed: confirmed && isConfirmed(preparation, current) ? confirmed : null,
       image_plans: list(preparation),
       image_layers,
@@ -69,12 +69,6 @@ function asOfNow(request: ProductionRequest, digestOf: InputDigests): Production
     ((request.state === 'pending' && hasWaitingImages(request)) ||
       effectiveDigest(request) !== digestOf(request.module));
   return isOutdated ? { ...request, state: 'stale' } : request;
-}
-
-/** A check of store, category and names counts only for what was checked. */
-function checkedOptions(options: ProductOptions, form: Draft['form']): ProductOptions {
-  if (!options.verified || options.signature === optionSignature(form)) return options;
-  return { ...options, verified: false, error: '店铺、类目或规格需重新核实' };
 }
 
 /** The order for the product's images, as long as it is good for the product as it is now. */

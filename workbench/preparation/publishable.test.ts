@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { DRAFT_IMAGES } from '../../contract/listings/drafts.ts';
 import { bytesDigest } from '../../platform/digest.ts';
-import { jobFolder } from './files/index.ts';
+import { jobFolder } from './files/job-files.ts';
 import { requirePublishable } from './publishable.ts';
 import { acceptResult, readyProduct } from './test-product.ts';
 import type { Services } from './work.ts';

@@ -1,8 +1,8 @@
 import type { Attachment } from '../../contract/products/attachments.ts';
 import { keepsImages } from '../../contract/products/plan.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { assertAttachmentsUnchanged } from './files/index.ts';
-import { photosForImages, usedPhotos } from './files/product-photos.ts';
+import { assertAttachmentsUnchanged } from './files/job-files.ts';
+import { photosForImages, usedPhotos } from './files/photos-for-images.ts';
 import { restoreMaterials } from './orders/results/materials.ts';
 import { currentMatrix, readinessIssues } from './readiness.ts';
 import type { ProductJob } from './record.ts';

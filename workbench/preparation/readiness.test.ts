@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DraftSku } from '../../contract/listings/drafts.ts';
-import { qualificationSignature } from './digests.ts';
+import { qualificationSignature } from './product-basics/certificates.ts';
 import { readinessIssues } from './readiness.ts';
 import { acceptResult, READY_SKU, readyProduct, storeFinding } from './test-product.ts';
 

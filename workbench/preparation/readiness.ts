@@ -1,6 +1,6 @@
 import { TITLE_LENGTH } from '../../contract/limits.ts';
-import { type DraftForm, targetStores } from '../../contract/listings/drafts.ts';
-import { typedSpecValue } from '../../contract/listings/typed-texts.ts';
+import { targetStores } from '../../contract/listings/drafts.ts';
+import { typedSpecValue } from '../../contract/listings/emoji-and-length.ts';
 import { money } from '../../contract/money.ts';
 import { PRODUCTION_MODULES } from '../../contract/products/orders.ts';
 import { keepsImages } from '../../contract/products/plan.ts';
@@ -9,19 +9,14 @@ import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { builderFieldIssues } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS, skuTitle, valuesKey } from '../../contract/readiness/skus.ts';
 import type { SkuMatrix } from '../../contract/skus/matrix.ts';
+import { same } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
-import {
-  currentQualification,
-  holds,
-  type InputDigests,
-  inputDigests,
-  optionSignature,
-  qualificationSignature,
-  same,
-} from './digests.ts';
+import { holds, type InputDigests, inputDigests } from './outdated-results.ts';
 import { currentRules } from './product-basics/category-rules.ts';
+import { currentQualification, qualificationIssue } from './product-basics/certificates.ts';
+import { optionSignature } from './product-basics/lapsed-store-check.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
-import { priceFaults } from './skus/price-faults.ts';
+import { priceFaults } from './skus/missing-table-prices.ts';
 import { isOutdated } from './skus/table-file.ts';
 
 /** Something to settle, and whether it still is. */
@@ -61,24 +56,6 @@ export function currentMatrix({
   const { spu_codes, snapshot, mapping } = workflow ?? {};
   const used = [matrix.spu_codes, matrix.source_attachment_id, matrix.mapping];
   return same(used, [spu_codes, snapshot, mapping]) ? matrix : undefined;
-}
-
-/**
- * Why it is still open whether the listing needs a certificate; undefined when it is settled. What the store's own page
- * says counts more than the seller's answer, but a page that couldn't be read says nothing.
- */
-export function qualificationIssue(preparation: PreparationRecord, form: DraftForm): string | undefined {
-  const { platform_qualification: found, qualification } = preparation;
-  if (currentQualification(preparation, form)) return undefined;
-  if (found && found.status !== 'untrusted') {
-    const { status, signature, issues } = found;
-    const isOutdated = status === 'clear' || signature !== qualificationSignature(form);
-    return isOutdated ? '平台资质核验已失效，请重新读取当前店铺与类目' : issues.join('；');
-  }
-  const { status, source = '' } = qualification ?? {};
-  if (status === 'not_applicable') return undefined;
-  if (status === 'required') return source.trim() ? undefined : '请填写需要资质的依据';
-  return found?.issues.join('；') || '请确认这个类目是否需要资质，或核对店铺要求';
 }
 
 function isPriced(price: unknown): boolean {

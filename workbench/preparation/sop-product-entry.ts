@@ -17,16 +17,16 @@ import type { ProductView } from '../../contract/products/listing-jobs.ts';
 import type { ProductReference } from '../../contract/products/reference.ts';
 import type { ProductTemplate, UploadedFile } from '../../contract/products/template.ts';
 import type { ProductSource, SourceOrder } from '../../contract/skus/source-tables.ts';
+import { isPhotoRole } from '../../images/design/photos/photo-role-ranks.ts';
+import { depictedOf } from '../../images/design/photos/sop-source-images.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { insideFolder, replaceFile, whenFree } from '../../platform/files.ts';
 import { readPhoto } from '../../platform/photo.ts';
 import { keepPreview } from '../../platform/preview-tokens.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { isPhotoRole } from '../../skus/photos/photo-role-ranks.ts';
-import { depictedOf } from '../../skus/photos/sop-source-images.ts';
-import { entryFolder, handedPhotoPath, takePhotoPart } from './files/entry-photos.ts';
-import { uploadedBytes } from './files/uploaded-photos.ts';
-import type { StartRequest } from './plan-stage/start/index.ts';
+import { uploadedBytes } from './files/photo-formats.ts';
+import { entryFolder, handedPhotoPath, takePhotoPart } from './files/photos-of-new-product.ts';
+import type { StartRequest } from './plan-stage/new-product/index.ts';
 import { verifyEntryReceipt } from './sop-product-intake/index.ts';
 
 interface Surroundings {

@@ -5,7 +5,7 @@ import { storeOptions } from '../../contract/listings/drafts.ts';
 import type { ProductionRequest } from '../../contract/products/orders.ts';
 import { noReference, openService } from '../../host/sop-api/test-service.ts';
 import { openProductEntry } from '../../host/sop-workbench/product-entry.ts';
-import { writeTemplate } from '../../sidecar/product-template/file.ts';
+import { writeTemplate } from '../../sidecar/product-template/write.ts';
 import { testTable } from '../../skus/tables/test-table.ts';
 import { testPhoto } from './files/test-photos.ts';
 import { drawImages, reviewImages } from './orders/test-order.ts';

@@ -1,10 +1,12 @@
 import type { Draft, DraftSku } from '../../contract/listings/drafts.ts';
 import { PRODUCTION_MODULES } from '../../contract/products/orders.ts';
 import type { Confirmed, PlatformQualification } from '../../contract/products/preparation.ts';
-import { formDigest } from '../../skus/rounds/confirmed-product.ts';
-import { moduleInputDigest, optionSignature, outcome } from './digests.ts';
-import { requirementsFor } from './orders/frozen-input.ts';
-import { newPreparation, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
+import { formDigest } from '../plan/confirmed-draft.ts';
+import { newPreparation } from './create-product.ts';
+import { requirementsFor } from './orders/order-contents.ts';
+import { moduleInputDigest, outcome } from './outdated-results.ts';
+import { optionSignature } from './product-basics/lapsed-store-check.ts';
+import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 
 const AT = '2026-01-01T08:00:00.000Z';
 

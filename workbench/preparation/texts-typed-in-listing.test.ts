@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { isWaiting } from '../../contract/images/suite.ts';
+import { isWaiting } from '../../contract/images/planned-image.ts';
 import type { DraftForm, DraftSku } from '../../contract/listings/drafts.ts';
 import { addChannel, openProposal } from './plan-stage/test-plan.ts';
 

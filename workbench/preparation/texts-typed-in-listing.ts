@@ -6,7 +6,7 @@ import type { SkuValues } from '../../contract/skus/texts.ts';
 import { adoptedTexts, currentPlan } from '../../images/plans/planned-product.ts';
 import { copyRecord } from '../../platform/copy-record.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import { adoptSkuTexts, noteAdopted } from './adopted-copy.ts';
+import { adoptSkuTexts, noteAdopted } from './adopted-texts.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 import { judgeTitle } from './title-check.ts';
 import type { Services, Work } from './work.ts';

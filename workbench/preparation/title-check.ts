@@ -1,3 +1,4 @@
+import { TITLE_LENGTH } from '../../contract/limits.ts';
 import type { TitleVerdict } from '../../contract/listings/drafts.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { ProductDraft } from './record.ts';
@@ -21,4 +22,12 @@ export function judgeTitle(
   title: string,
 ): Promise<TitleVerdict> {
   return invoke('builder.sop_title_validate', { id, revision, title });
+}
+
+/** A title as listings have it. Fails when it is too short or too long. */
+export function finalTitle(value: unknown): string {
+  const title = typeof value === 'string' ? value.trim() : '';
+  const length = [...title].length;
+  if (length !== TITLE_LENGTH) throw refuse(`标题要正好 ${TITLE_LENGTH} 个字，现在有 ${length} 个`);
+  return title;
 }

@@ -6,8 +6,8 @@ import sharp from 'sharp';
 import type { LabelRect } from '../../../contract/images/decisions.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { fileName, ORIGINALS } from '../image-files.ts';
-import type { ConnectorSlot } from '../plan-record.ts';
-import { openPlans } from '../plans.ts';
+import type { ConnectorSlot } from '../plan-fields.ts';
+import { openPlans } from '../stored-plans.ts';
 import { orderImages } from '../test-images.ts';
 
 test('SKU images get a mark that says that AI has made them, and are checked again with it', async t => {

@@ -1,16 +1,17 @@
 import type { PayloadOf } from '../../../contract/commands/index.ts';
 import type { AuxiliaryLabel, LabelRect } from '../../../contract/images/decisions.ts';
-import type { ImageAsset } from '../../../contract/images/production.ts';
+import type { ImageAsset } from '../../../contract/images/making.ts';
 import { asList, isRecord } from '../../../contract/payload.ts';
 import { bytesDigest, currentDigest, readUnchanged } from '../../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { AI_LABEL, labelRect, overlapsProviderLabel, renderAiLabel } from '../../local/ai-label.ts';
+import type { Connector } from '../connector-options.ts';
 import { fileName, ORIGINALS } from '../image-files.ts';
-import { requireInputs } from '../plan-checks.ts';
-import type { ConnectorPlan, MadeSlot } from '../plan-record.ts';
-import { keepPictures } from '../retries.ts';
-import { type Connector, checkExecutionPreconditions } from '../surroundings.ts';
+import { requireInputs } from '../incomplete-images.ts';
+import type { ConnectorPlan, MadeSlot } from '../plan-fields.ts';
+import { keepPictures } from '../put-failed-aside.ts';
+import { checkExecutionPreconditions } from '../unchanged-since-order.ts';
 
 export type LabelWish = PayloadOf<'sop.image_auxiliary_label'>;
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { ConnectorPlanView } from '../../../contract/images/production.ts';
+import type { ConnectorPlanView } from '../../../contract/images/making.ts';
 import { openOrderedImages } from '../test-images.ts';
 
 const IMAGE_REVIEW = 'builder.sop_single_image_review';

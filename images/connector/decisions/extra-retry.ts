@@ -10,14 +10,8 @@ import { LONGEST_REASON } from '../../../contract/limits.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import { isDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import {
-  type ConnectorPlan,
-  type ConnectorSlot,
-  canBeMadeAgain,
-  changePictures,
-  findPicture,
-  hasPassed,
-} from '../plan-record.ts';
+import { canBeMadeAgain, changePictures, findPicture, hasPassed } from '../image-state.ts';
+import type { ConnectorPlan, ConnectorSlot } from '../plan-fields.ts';
 
 const LONGEST_ID = 200;
 

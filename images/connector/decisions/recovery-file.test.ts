@@ -1,11 +1,8 @@
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
-import type {
-  ConnectorPlanView,
-  ConnectorSlotView,
-  DiagnosticsView,
-} from '../../../contract/images/production.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../contract/images/making.ts';
+import type { DiagnosticsView } from '../../../contract/images/provider-diagnostic.ts';
 import { openOrderedImages } from '../test-images.ts';
 
 test('an answer that a person brings is the picture of exactly its own request, also in the next order', async t => {

@@ -1,19 +1,21 @@
 import { stat } from 'node:fs/promises';
 import type { PayloadOf } from '../../../contract/commands/index.ts';
-import type { ConnectorAttempt } from '../../../contract/images/production.ts';
+import type { ConnectorAttempt } from '../../../contract/images/making.ts';
 import type { ProviderDiagnostic } from '../../../contract/images/provider-diagnostic.ts';
 import { asText, isFilled } from '../../../contract/payload.ts';
 import type { Question } from '../../../platform/desktop/page-messages.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isUsable } from '../generate-image.ts';
+import type { Connector } from '../connector-options.ts';
+import { isUsable } from '../fit-received-picture.ts';
 import { fileName } from '../image-files.ts';
-import { labelOf } from '../plan-checks.ts';
-import { type ConnectorPlan, type ConnectorSlot, changePictures, findPicture } from '../plan-record.ts';
+import { labelOf } from '../image-purpose.ts';
+import { changePictures, findPicture } from '../image-state.ts';
+import type { ConnectorPlan, ConnectorSlot } from '../plan-fields.ts';
 import { callText } from '../problem-texts.ts';
 import { afterDecision, takeUpAnswers } from '../recover-plan.ts';
-import { type Connector, checkExecutionPreconditions } from '../surroundings.ts';
+import { checkExecutionPreconditions } from '../unchanged-since-order.ts';
 import { answerIn, readFilledIn, taskIn } from './filled-in-answer.ts';
 
 export type RecoveryWish = PayloadOf<'sop.image_recovery_export'>;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
 import type { ImageReplacement } from '../../../contract/images/decisions.ts';
-import type { ConnectorPlanView } from '../../../contract/images/production.ts';
+import type { ConnectorPlanView } from '../../../contract/images/making.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { openOrderedImages } from '../test-images.ts';
 

@@ -5,7 +5,7 @@ import type { PayloadOf } from '../../../contract/commands/index.ts';
 import { isDrawnHere } from '../../../contract/images/costs.ts';
 import type { ImageReplacement } from '../../../contract/images/decisions.ts';
 import { IMAGE_FORMATS, imageFormat } from '../../../contract/images/formats.ts';
-import type { ImageAsset } from '../../../contract/images/production.ts';
+import type { ImageAsset } from '../../../contract/images/making.ts';
 import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../contract/limits.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import { currentDigest, isDigest, readUnchanged, writtenDigest } from '../../../platform/digest.ts';
@@ -13,19 +13,15 @@ import { insideFolder, partBelow, replaceFile } from '../../../platform/files.ts
 import { nativeImage } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { isAnimated } from '../../local/animated-photo.ts';
+import type { Connector } from '../connector-options.ts';
 import { requireProducer } from '../create-plan.ts';
 import { fileName } from '../image-files.ts';
-import { requireShown, validateFrozenPlan } from '../plan-checks.ts';
-import {
-  type ConnectorPlan,
-  type ConnectorSlot,
-  isUnanswered,
-  type MadeSlot,
-  type StoredReplacement,
-} from '../plan-record.ts';
+import { isUnanswered } from '../image-state.ts';
+import { validateFrozenPlan } from '../incomplete-images.ts';
+import type { ConnectorPlan, ConnectorSlot, MadeSlot, StoredReplacement } from '../plan-fields.ts';
 import { numberOf } from '../problem-texts.ts';
 import { hasOpenEnds } from '../recover-plan.ts';
-import { type Connector, checkExecutionPreconditions } from '../surroundings.ts';
+import { checkExecutionPreconditions, requireShown } from '../unchanged-since-order.ts';
 
 type Wish = PayloadOf<'sop.image_run'>;
 

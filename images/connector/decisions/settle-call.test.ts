@@ -2,12 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import sharp from 'sharp';
 import type { Settlement, Unsettled } from '../../../contract/images/decisions.ts';
-import type {
-  ConnectorPlanView,
-  DiagnosticsView,
-  ReviewJournal,
-} from '../../../contract/images/production.ts';
-import type { ConnectorPlan } from '../plan-record.ts';
+import type { ConnectorPlanView } from '../../../contract/images/making.ts';
+import type { DiagnosticsView } from '../../../contract/images/provider-diagnostic.ts';
+import type { ReviewJournal } from '../../../contract/images/reviews.ts';
+import type { ConnectorPlan } from '../plan-fields.ts';
 import { openOrderedImages } from '../test-images.ts';
 import { unsettledCall } from './unsettled.ts';
 

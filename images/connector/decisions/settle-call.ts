@@ -1,20 +1,14 @@
 import type { PayloadOf } from '../../../contract/commands/index.ts';
 import type { Settled, Settlement, Unsettled } from '../../../contract/images/decisions.ts';
-import type { ReviewJournal } from '../../../contract/images/production.ts';
+import type { ReviewJournal } from '../../../contract/images/reviews.ts';
 import type { Question } from '../../../platform/desktop/page-messages.ts';
-import {
-  type ConnectorPlan,
-  type ConnectorSlot,
-  changePictures,
-  faultsOf,
-  findPicture,
-  type MadeSlot,
-  paintedUntilNow,
-} from '../plan-record.ts';
+import type { Connector } from '../connector-options.ts';
+import { changePictures, faultsOf, findPicture, paintedUntilNow } from '../image-state.ts';
+import type { ConnectorPlan, ConnectorSlot, MadeSlot } from '../plan-fields.ts';
 import { callText } from '../problem-texts.ts';
+import { findOrder } from '../product-order.ts';
+import { archive } from '../put-failed-aside.ts';
 import { afterDecision, takeUpAnswers } from '../recover-plan.ts';
-import { archive } from '../retries.ts';
-import { type Connector, findOrder } from '../surroundings.ts';
 import { unsettledCall } from './unsettled.ts';
 
 export type SettleWish = PayloadOf<'sop.image_settle'>;

@@ -1,15 +1,9 @@
 import { isLost } from '../../../contract/images/costs.ts';
 import type { Unsettled } from '../../../contract/images/decisions.ts';
-import type { ReviewJournal } from '../../../contract/images/production.ts';
-import {
-  type ConnectorPlan,
-  type ConnectorSlot,
-  findPicture,
-  hasPassed,
-  isStuckPart,
-  isUnanswered,
-} from '../plan-record.ts';
-import { isOpenReview } from '../reviews/journal.ts';
+import type { ReviewJournal } from '../../../contract/images/reviews.ts';
+import { findPicture, hasPassed, isStuckPart, isUnanswered } from '../image-state.ts';
+import type { ConnectorPlan, ConnectorSlot } from '../plan-fields.ts';
+import { isOpenReview } from '../reviews/check-once.ts';
 import { isSetReviewed, questionOf } from '../reviews/set-review.ts';
 
 /** The call of an image that a person has to settle. Nothing is sent for this image before, and no restart settles it. */

@@ -1,8 +1,8 @@
 import { isDrawnHere } from '../../../contract/images/costs.ts';
-import type { ImageAsset } from '../../../contract/images/production.ts';
-import type { ImageInProduction } from '../../../contract/images/suite.ts';
-import { anchorRoles } from '../../../skus/photos/sop-source-images.ts';
-import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
+import type { ImageAsset } from '../../../contract/images/making.ts';
+import type { ImageInProduction } from '../../../contract/images/planned-image.ts';
+import { anchorRoles } from '../../design/photos/sop-source-images.ts';
+import type { ConnectorPlan, ConnectorSlot } from '../plan-fields.ts';
 
 /** Beside the main photo, which is in each group. */
 const MOST_IN_GROUP = 3;

@@ -3,7 +3,7 @@ import { readUnchanged } from '../../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../../platform/files.ts';
 import { drawSheet } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import type { MadeSlot } from '../plan-record.ts';
+import type { MadeSlot } from '../plan-fields.ts';
 
 /** In pixels. */
 const WIDTH = 960;

@@ -1,16 +1,23 @@
-import type { ReviewJournal, SetReview } from '../../../contract/images/production.ts';
-import type { ObservedSet, SetReviewContext, SetReviewResult } from '../../../contract/images/reviews.ts';
+import type {
+  ObservedSet,
+  ReviewJournal,
+  SetReview,
+  SetReviewContext,
+  SetReviewResult,
+} from '../../../contract/images/reviews.ts';
 import type { ProductionRequest } from '../../../contract/products/orders.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { sourceImages } from '../../../skus/photos/sop-source-images.ts';
-import { type ConnectorPlan, hasPassed, type MadeSlot } from '../plan-record.ts';
-import type { Connector } from '../surroundings.ts';
-import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
+import { sourceImages } from '../../design/photos/sop-source-images.ts';
+import type { Connector } from '../connector-options.ts';
+import { hasPassed } from '../image-state.ts';
+import type { ConnectorPlan, MadeSlot } from '../plan-fields.ts';
+import { askOnce, noted, type ReviewQuestion } from './check-once.ts';
 import { mainPhotoId } from './compared-photos.ts';
 import { renderContactSheet } from './contact-sheet.ts';
-import { askOnce, noted, type ReviewQuestion } from './journal.ts';
+import { pictureUrl, reviewedFacts } from './shown-to-reviewer.ts';
 import { allowedTexts, plannedDesign, schemaVersion } from './slot-review.ts';
+import { askReviewer } from './wait-for-model.ts';
 
 const VERDICTS: readonly (ObservedSet['verdict'] | undefined)[] = ['pass', 'fail', 'uncertain'];
 

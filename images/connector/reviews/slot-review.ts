@@ -3,31 +3,30 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../../contract/commands/index.ts';
 import { isDrawnHere } from '../../../contract/images/costs.ts';
 import type { ImageDesign } from '../../../contract/images/designs.ts';
-import type { ImageAsset, SlotReview } from '../../../contract/images/production.ts';
-import type { ObservedImage, SlotReviewContext, SlotReviewResult } from '../../../contract/images/reviews.ts';
-import type { PlanningSource } from '../../../contract/images/suite.ts';
+import type { ImageAsset } from '../../../contract/images/making.ts';
+import type { PlanningSource } from '../../../contract/images/planned-image.ts';
+import type {
+  ObservedImage,
+  SlotReview,
+  SlotReviewContext,
+  SlotReviewResult,
+} from '../../../contract/images/reviews.ts';
 import { linesOf } from '../../../contract/images/texts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { ProductionRequest } from '../../../contract/products/orders.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { QUALITY_RULES } from '../../design/sop-detail-template/index.ts';
-import { partContext, tellsText, withoutText } from '../parts/review-part.ts';
-import { photosFor } from '../picture-photos.ts';
-import { slotBinding } from '../plan-checks.ts';
-import {
-  type ConnectorPlan,
-  type ConnectorSlot,
-  faultsOf,
-  findPicture,
-  isPart,
-  type MadeSlot,
-  plannedImage,
-} from '../plan-record.ts';
-import type { Connector } from '../surroundings.ts';
-import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
+import type { Connector } from '../connector-options.ts';
+import { slotBinding } from '../image-purpose.ts';
+import { faultsOf, findPicture, isPart, plannedImage } from '../image-state.ts';
+import { photosFor } from '../photos-for-image.ts';
+import type { ConnectorPlan, ConnectorSlot, MadeSlot } from '../plan-fields.ts';
+import { partContext, tellsText, withoutText } from '../scenes-and-backgrounds/review-part.ts';
+import { askOnce, noted, type ReviewRecord } from './check-once.ts';
 import { comparedPhotos, mainPhotoId, shownPhotos } from './compared-photos.ts';
-import { askOnce, noted, type ReviewRecord } from './journal.ts';
+import { pictureUrl, reviewedFacts } from './shown-to-reviewer.ts';
+import { askReviewer } from './wait-for-model.ts';
 
 const CARDS_ARE_NO_GIFTS =
   '下部真实主体每份数量以SKU结构化source_quantity/source_unit/source_specification为准；卡片仅材质/用途示意、非赠品';

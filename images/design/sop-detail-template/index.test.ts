@@ -7,7 +7,7 @@ import {
   type ImageFact,
   type ImageSlot,
   type PlanningSource,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 import { build } from '../sop-image-content-v2/index.ts';

@@ -1,4 +1,4 @@
-import type { PlanningSource } from '../../../contract/images/suite.ts';
+import type { PlanningSource } from '../../../contract/images/planned-image.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 import { needsReview } from './texts.ts';
 

@@ -7,7 +7,7 @@ import {
   type ImageSlot,
   type PlanningSource,
   type SlotRecipe,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 import { closeUpPhoto, primaryPhoto } from './photos.ts';

@@ -1,4 +1,4 @@
-import type { DetailType } from '../../../contract/images/suite.ts';
+import type { DetailType } from '../../../contract/images/planned-image.ts';
 
 /** What somebody who checks a finished image compares. */
 export const QUALITY_RULES: Readonly<Record<DetailType, string>> = {

@@ -5,12 +5,12 @@ import type {
   ImageFact,
   PlanningSource,
   SellingPoint,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
 import { LONGEST_UNIT } from '../../../contract/limits.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
+import { factText, generalFacts } from '../../../contract/products/confirmed-facts.ts';
 import { says } from '../../../contract/products/fact-pieces.ts';
-import { factText, generalFacts } from '../../../contract/products/fact-texts.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 
 /** What detail images are made from. */

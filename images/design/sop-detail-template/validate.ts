@@ -5,7 +5,7 @@ import {
   type ImageSlot,
   type SlotRecipe,
   type StyleReferences,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
 import { validateSlot } from '../sop-image-content-v2/validate-slot.ts';
 import { imageOf, recipeFor } from './plan.ts';
 import { type DetailData, needsReview } from './texts.ts';

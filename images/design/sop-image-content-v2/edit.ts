@@ -1,16 +1,16 @@
-import type { SourceImage, StyleDomain } from '../../../contract/images/source-images.ts';
 import type {
   ContentBundle,
   ImageSlot,
   SlotRecipe,
   StyleReferences,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
+import type { SourceImage, StyleDomain } from '../../../contract/images/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isMarketing, isTypedDetail, numbered } from './build.ts';
-import { type EvidenceData, evidenceOptions } from './evidence.ts';
+import { type EvidenceData, evidenceOptions } from './possible-texts.ts';
 import { contentType, referencesOf, withEvidence } from './slot.ts';
 import { styleReferences } from './style-references.ts';
 import { validateBundle } from './validate-bundle.ts';
+import { isMarketing, isTypedDetail, numbered } from './which-template-images.ts';
 
 export interface ContentChange {
   /** Other texts for images. Each must be one that `evidenceOptions` offers. */

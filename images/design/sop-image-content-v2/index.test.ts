@@ -7,7 +7,7 @@ import type {
   PlanningSource,
   SellingPoint,
   StyleReferences,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import {

@@ -1,6 +1,6 @@
 import { canonicalJson } from '../../../contract/canonical-json.ts';
-import type { ImageSlot, PlanningSource, StyleReferences } from '../../../contract/images/suite.ts';
-import { SKU_PHOTO } from '../../../contract/phrases.ts';
+import type { ImageSlot, PlanningSource, StyleReferences } from '../../../contract/images/planned-image.ts';
+import { SKU_PHOTO } from '../../../contract/recognized-messages.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 /** A SKU's image follows the one photo of the SKU. */

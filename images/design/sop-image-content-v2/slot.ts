@@ -8,11 +8,11 @@ import {
   type ImageSlot,
   type SlotRecipe,
   type ThemeKind,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { detailScene, sceneVisual } from '../sop-detail-template/plan.ts';
-import type { EvidenceOption } from './evidence.ts';
+import type { EvidenceOption } from './possible-texts.ts';
 
 const THEMES: readonly ThemeKind[] = ['scene', 'product_detail', 'selling_point', 'function_value'];
 

@@ -1,5 +1,5 @@
+import type { DomainReferences, StyleReferences } from '../../../contract/images/planned-image.ts';
 import type { SourceImage, StyleDomain } from '../../../contract/images/source-images.ts';
-import type { DomainReferences, StyleReferences } from '../../../contract/images/suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
 

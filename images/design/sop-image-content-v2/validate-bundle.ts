@@ -1,11 +1,11 @@
 import { canonicalJson } from '../../../contract/canonical-json.ts';
-import type { ContentBundle, ImageSlot } from '../../../contract/images/suite.ts';
+import type { ContentBundle, ImageSlot } from '../../../contract/images/planned-image.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isMarketing, isTypedDetail, supportOf } from './build.ts';
-import type { EvidenceData } from './evidence.ts';
+import type { EvidenceData } from './possible-texts.ts';
 import { checkSkuImage } from './sku-image.ts';
 import { styleReferences } from './style-references.ts';
 import { validateSlot } from './validate-slot.ts';
+import { isMarketing, isTypedDetail, supportOf } from './which-template-images.ts';
 
 /** Whether the product's current data support every image, and no two images show the same. */
 export function validateBundle(bundle: ContentBundle, context: EvidenceData): true {

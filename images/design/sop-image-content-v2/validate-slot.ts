@@ -4,14 +4,14 @@ import type {
   PlanningSource,
   SlotRecipe,
   StyleReferences,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { primaryPhoto } from '../sop-detail-template/photos.ts';
 import { detailText } from '../sop-detail-template/texts.ts';
-import { type Content, optionContent, textContent } from './build.ts';
-import { type EvidenceData, type EvidenceOption, evidenceOptions, isRegion } from './evidence.ts';
+import { type EvidenceData, type EvidenceOption, evidenceOptions, isRegion } from './possible-texts.ts';
 import { type ContentType, contentSlot, contentType, isDetailType, RECIPE_FIELDS } from './slot.ts';
 import { styleReferences } from './style-references.ts';
+import { type Content, optionContent, textContent } from './which-template-images.ts';
 
 export interface SlotContext extends EvidenceData {
   style_references?: StyleReferences | null;

@@ -4,9 +4,9 @@ import type {
   EvidenceBinding,
   EvidenceMode,
 } from '../../../contract/images/designs.ts';
-import type { ImageFact, ImageRole, SellingPoint } from '../../../contract/images/suite.ts';
+import type { ImageFact, ImageRole, SellingPoint } from '../../../contract/images/planned-image.ts';
+import { factText } from '../../../contract/products/confirmed-facts.ts';
 import { factPieces } from '../../../contract/products/fact-pieces.ts';
-import { factText } from '../../../contract/products/fact-texts.ts';
 
 /** Before a word that doesn't hold. */
 const NOT = '[免不勿无非未]|无[需须]|不[用可能要]|不需要|不具备|不支持|没有|禁止';

@@ -1,5 +1,5 @@
 import type { Framework, FrameworkDecision } from '../../../contract/images/designs.ts';
-import type { ImageRole } from '../../../contract/images/suite.ts';
+import type { ImageRole } from '../../../contract/images/planned-image.ts';
 
 /** Compositions. Frameworks with the same axis look alike from afar. */
 const FRAMEWORKS: readonly Framework[] = [

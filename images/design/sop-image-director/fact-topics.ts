@@ -1,8 +1,8 @@
-import type { ImageFact, ImageRole } from '../../../contract/images/suite.ts';
+import type { ImageFact, ImageRole } from '../../../contract/images/planned-image.ts';
+import { factText } from '../../../contract/products/confirmed-facts.ts';
 import { factPieces, withoutBrackets } from '../../../contract/products/fact-pieces.ts';
-import { factText } from '../../../contract/products/fact-texts.ts';
 import { FEATURE_NAME, hasPrivateName, isNote, MEASURE } from '../../../contract/products/private-facts.ts';
-import { rowOf } from './rows.ts';
+import { rowOf } from './table-rows.ts';
 
 /** The roles that are about one kind of fact, with the words by which its field is known. */
 const TOPICS = {

@@ -1,13 +1,13 @@
 import type { ImageDesign } from '../../../contract/images/designs.ts';
-import type { ImageKind, ImageRole, ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageKind, ImageRole, ImageSlot } from '../../../contract/images/planned-image.ts';
 import { designedCopy } from '../../../contract/images/texts.ts';
-import { factText } from '../../../contract/products/fact-texts.ts';
+import { factText } from '../../../contract/products/confirmed-facts.ts';
 import { actionIn } from './claims.ts';
 import { chooseFramework, compositionLabel } from './compositions.ts';
-import type { contentDesign } from './content.ts';
-import { isName } from './messages.ts';
-import { isNear } from './pictures.ts';
+import type { contentDesign } from './design-from-texts.ts';
 import type { Suite } from './slot.ts';
+import { isName } from './what-images-say.ts';
+import { isNear } from './what-images-show.ts';
 
 /** The design of an image: what it says, and how it is composed beside the others of its suite. */
 export function designFor(

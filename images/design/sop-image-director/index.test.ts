@@ -5,9 +5,9 @@ import type {
   ImageFact,
   ImageInProduction,
   ImageSlot,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
+import { skuValues } from '../../../contract/products/confirmed-facts.ts';
 import { says } from '../../../contract/products/fact-pieces.ts';
-import { skuValues } from '../../../contract/products/fact-texts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import {
   build,

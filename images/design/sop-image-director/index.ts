@@ -2,9 +2,10 @@
  * Designs the images of a product together. `suite.ts` shows how a suite comes about, and `slot.ts` how one image does. What
  * images say is decided in `messages.ts`, and how they look in `image-design.ts`.
  */
-export { resolveCountContract, validateCounts } from './count-contract.ts';
+
 export { belongsTo } from './fact-topics.ts';
+export { resolveCountContract, validateCounts } from './how-many-images.ts';
 export { plannedLines } from './readable-lines.ts';
+export { withTexts } from './replace-texts.ts';
 export { build, type DirectorInput } from './suite.ts';
 export { validateBundle, validateSlot } from './validate.ts';
-export { withTexts } from './with-texts.ts';

@@ -1,11 +1,11 @@
-import type { ImageRole } from '../../../contract/images/suite.ts';
+import type { ImageRole } from '../../../contract/images/planned-image.ts';
 import { factSentences } from '../../../contract/products/fact-pieces.ts';
-import { isShown } from './alike.ts';
 import type { Topic } from './fact-topics.ts';
-import { grouped, isFigure, type Message, type Messages, message, praiseFirst } from './messages.ts';
-import { missingFacts } from './missing.ts';
+import { substituteTask, type Task } from './image-purposes.ts';
+import { missingFacts } from './missing-facts.ts';
+import { isShown } from './repeated-texts.ts';
 import { addSlot, type Brief, type Suite } from './slot.ts';
-import { substituteTask, type Task } from './wording.ts';
+import { grouped, isFigure, type Message, type Messages, message, praiseFirst } from './what-images-say.ts';
 
 interface Row extends Task {
   role: ImageRole;

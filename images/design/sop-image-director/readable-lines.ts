@@ -1,4 +1,4 @@
-import type { ImageFact, ImageRole } from '../../../contract/images/suite.ts';
+import type { ImageFact, ImageRole } from '../../../contract/images/planned-image.ts';
 import {
   factPieces,
   factRows,
@@ -10,7 +10,7 @@ import {
 import { forbiddenWordIn } from '../../../contract/products/forbidden-words.ts';
 import { isForBuyers } from '../../../contract/products/private-facts.ts';
 import { isForbidden, isOwnNote, SHOWN_SINGLY, THING, TOLD_WHOLE, topicOf } from './fact-topics.ts';
-import { LONGEST_ROW, labelled, rowOf } from './rows.ts';
+import { LONGEST_ROW, labelled, rowOf } from './table-rows.ts';
 
 /** In characters, like the longest line. */
 const MOST_TEXT = 60;

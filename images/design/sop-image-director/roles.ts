@@ -1,4 +1,4 @@
-import type { ImageRole } from '../../../contract/images/suite.ts';
+import type { ImageRole } from '../../../contract/images/planned-image.ts';
 
 /** The image's name for the seller. It also reads well in "缺少…的商品事实或素材". */
 export const ROLE_LABELS: Record<ImageRole, string> = {

@@ -1,11 +1,11 @@
-import type { PlanningSource } from '../../../contract/images/suite.ts';
+import type { PlanningSource } from '../../../contract/images/planned-image.ts';
+import { skuImageText } from '../../../contract/images/sku-image-wording.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
-import { SKU_PHOTO } from '../../../contract/phrases.ts';
-import { skuImageText } from '../../../contract/products/fact-texts.ts';
 import { forbiddenWordIn } from '../../../contract/products/forbidden-words.ts';
-import { message } from './messages.ts';
+import { SKU_PHOTO } from '../../../contract/recognized-messages.ts';
 import { fitsImage } from './readable-lines.ts';
 import { addSlot, type Suite } from './slot.ts';
+import { message } from './what-images-say.ts';
 
 /** Designs an image for each SKU, from the photo that shows it. */
 export function addSkuImages(suite: Suite, skus: DraftSku[]): void {

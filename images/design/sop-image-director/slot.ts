@@ -8,17 +8,17 @@ import type {
   PlanningSource,
   StyleReferences,
   SuiteMarks,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
 import { designedCopy } from '../../../contract/images/texts.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
-import { skuIdentity } from '../../../contract/products/fact-texts.ts';
+import { skuIdentity } from '../../../contract/products/confirmed-facts.ts';
 import { EXTREME } from '../../../contract/products/forbidden-words.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { anchorRoles } from '../../../skus/photos/sop-source-images.ts';
+import { anchorRoles } from '../photos/sop-source-images.ts';
 import type { Usage } from './compositions.ts';
-import { type Content, contentDesign } from './content.ts';
+import { type Content, contentDesign } from './design-from-texts.ts';
 import { designFor } from './image-design.ts';
-import { photoOf } from './messages.ts';
+import { photoOf } from './what-images-say.ts';
 
 /** What the images of one suite share, and those that it has so far. */
 export interface Suite {

@@ -8,22 +8,22 @@ import type {
   PlanningSource,
   SellingPoint,
   StyleReferences,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
-import { confirmedFacts, factText, generalFacts } from '../../../contract/products/fact-texts.ts';
+import { confirmedFacts, factText, generalFacts } from '../../../contract/products/confirmed-facts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { styleReferences } from '../sop-image-content-v2/index.ts';
-import { validateCounts } from './count-contract.ts';
 import { addDetailImages } from './detail-images.ts';
 import { NAME_FIELD } from './fact-topics.ts';
+import { validateCounts } from './how-many-images.ts';
 import { addMainImages } from './main-images.ts';
-import { messagesOf } from './messages.ts';
 import { ROLE_LABELS } from './roles.ts';
+import { visualDNA } from './shared-style.ts';
 import { addSkuImages } from './sku-images.ts';
 import type { Suite } from './slot.ts';
 import { addUncountedImages } from './uncounted-images.ts';
-import { visualDNA } from './visual-dna.ts';
+import { messagesOf } from './what-images-say.ts';
 
 /** A product whose images are to be designed. */
 export interface DirectorInput {

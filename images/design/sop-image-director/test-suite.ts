@@ -1,4 +1,4 @@
-import type { ImageFact, PlanningSource } from '../../../contract/images/suite.ts';
+import type { ImageFact, PlanningSource } from '../../../contract/images/planned-image.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { type DirectorInput, resolveCountContract } from './index.ts';
 

@@ -5,15 +5,16 @@ import type {
   ImageInProduction,
   ImageSlot,
   PlanningSource,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
+import { skuImageText, sourceText } from '../../../contract/images/sku-image-wording.ts';
 import { designedCopy } from '../../../contract/images/texts.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
-import { skuImageText, skuValues, sourceText } from '../../../contract/products/fact-texts.ts';
+import { skuValues } from '../../../contract/products/confirmed-facts.ts';
 import { EXTREME } from '../../../contract/products/forbidden-words.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { validateCounts } from './count-contract.ts';
+import { validateCounts } from './how-many-images.ts';
 import { METHODS, ROLE_LABELS } from './roles.ts';
 import { skusIn } from './sku-images.ts';
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import type { ImageProtocol } from '../../../contract/images/capabilities.ts';
-import type { PromptBundle } from '../../../contract/images/prompts.ts';
-import type { ImageFact, ImageInProduction, PlanningSource } from '../../../contract/images/suite.ts';
+import type { PromptBundle } from '../../../contract/images/model-prompts.ts';
+import type { ImageFact, ImageInProduction, PlanningSource } from '../../../contract/images/planned-image.ts';
 import { capabilityFor } from '../../providers/sop-image-capabilities.ts';
 import { buildContext, buildPrompt, type PromptInput, promptProduct } from './index.ts';
 

@@ -1,23 +1,23 @@
-import type { PromptBundle, PromptReference } from '../../../contract/images/prompts.ts';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
-import { factText } from '../../../contract/products/fact-texts.ts';
+import type { PromptBundle, PromptReference } from '../../../contract/images/model-prompts.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
+import { factText } from '../../../contract/products/confirmed-facts.ts';
 import { withoutForbidden } from '../../../contract/products/forbidden-words.ts';
 import { textDigest } from '../../../platform/digest.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import {
   factsFor,
   type PromptContext,
-  photoLines,
   photoReferences,
   skuLine,
   skuReferences,
   slotReferences,
 } from './context.ts';
+import { correctionFor } from './corrections.ts';
+import { isSetting, STRATEGIES } from './image-kinds.ts';
+import { photoLines } from './photo-instructions.ts';
 import type { CopyText, PromptFact, PromptSku } from './product.ts';
-import { chars, promptDigest } from './prompt-text.ts';
-import { correctionFor } from './retry.ts';
-import { settingPrompt } from './setting-prompt.ts';
-import { isSetting, STRATEGIES } from './strategies.ts';
+import { chars, promptDigest } from './prompt-digest.ts';
+import { settingPrompt } from './scene-and-background.ts';
 import { VERSION } from './version.ts';
 
 /** A text that the prompt has when there is room for it. */

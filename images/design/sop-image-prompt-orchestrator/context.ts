@@ -1,13 +1,12 @@
 import type { ImageCapability } from '../../../contract/images/capabilities.ts';
-import type { PromptReference, ReferenceBindings } from '../../../contract/images/prompts.ts';
-import type { ImageInProduction, PlanningSource } from '../../../contract/images/suite.ts';
-import { factText } from '../../../contract/products/fact-texts.ts';
+import type { PromptReference, ReferenceBindings } from '../../../contract/images/model-prompts.ts';
+import type { ImageInProduction, PlanningSource } from '../../../contract/images/planned-image.ts';
+import { factText } from '../../../contract/products/confirmed-facts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { anchorRoles } from '../../../skus/photos/sop-source-images.ts';
-import { photoOf } from '../sop-image-director/messages.ts';
+import { anchorRoles } from '../photos/sop-source-images.ts';
 import { styleDomainOf } from '../style-domain.ts';
+import { type Strategy, strategyFor } from './image-kinds.ts';
 import type { PromptFact, PromptProduct, PromptSku } from './product.ts';
-import { isSetting, type Strategy, strategyFor } from './strategies.ts';
 
 /** An image with everything that its prompt is made from. */
 export interface PromptContext {
@@ -69,39 +68,6 @@ export function buildContext({ input, slot, references, capability }: ContextPar
     capability,
     sku: (strategy === 'sku' && skuId !== undefined && input.skus.get(skuId)) || null,
   };
-}
-
-/** What the image model does with each photo. */
-export function photoLines({ slot, strategy, anchors, styles, bindings, sku }: PromptContext): string {
-  const own = sku ? anchors.filter(photo => skuIds(photo).includes(sku.id)) : [];
-  const { design, planning_primary_asset_id: primaryId } = slot.recipe ?? {};
-  const named = design?.evidence_binding.map(photoOf) ?? [];
-  const parts = anchors.filter(({ asset_id }) => named.includes(asset_id) && asset_id !== primaryId);
-  const others = anchors.filter(photo => !own.includes(photo) && !parts.includes(photo));
-  const use = isSetting(strategy)
-    ? '只用来配合光线和色调'
-    : own.length > 0
-      ? '只用来看清结构，颜色、款式和件数不照它'
-      : '商品外观以此为准';
-  const primary = styles.filter(({ asset_id }) => asset_id === bindings.primary_style_asset_id);
-  const preferred = primary.length > 0 && styles.length > 1 ? `，以图${numbers(primary)}风格优先` : '';
-  return [
-    own.length > 0 && `参考图${numbers(own)}是本规格的实拍，商品外观以此为准。`,
-    others.length > 0 && `参考图${numbers(others)}是商品实拍，${use}。`,
-    parts.length > 0 && `参考图${numbers(parts)}拍的是文字说到的地方，这一处照它画。`,
-    styles.length > 0 &&
-      `参考图${numbers(styles)}仅参考构图、光线、色调和氛围${preferred}，不沿用其中的商品和文字。`,
-  ]
-    .filter(line => line)
-    .join('');
-}
-
-function skuIds({ sku_ids = [], planning_sku_ids = [] }: PlanningSource): string[] {
-  return [...sku_ids, ...planning_sku_ids];
-}
-
-function numbers(photos: PromptReferencePhoto[]): string {
-  return photos.map(({ input_index }) => input_index).join('、');
 }
 
 /** Another name of its source would stand against the text on the image. */

@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import type { ImageFact, ImageRole, ImageSlot, PlanningSource } from '../../../contract/images/suite.ts';
+import type {
+  ImageFact,
+  ImageRole,
+  ImageSlot,
+  PlanningSource,
+} from '../../../contract/images/planned-image.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { capabilityFor } from '../../providers/sop-image-capabilities.ts';

@@ -1,12 +1,12 @@
 import type { ImageDesign } from '../../../contract/images/designs.ts';
-import type { PromptBundle } from '../../../contract/images/prompts.ts';
+import type { PromptBundle } from '../../../contract/images/model-prompts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { factsFor, type PromptContext, photoReferences, skuReferences, slotReferences } from './context.ts';
+import { correctionFor, repairFor } from './corrections.ts';
 import { checkDesign } from './design-check.ts';
-import { designText, textRule } from './design-text.ts';
-import { chars, promptDigest } from './prompt-text.ts';
-import { correctionFor, repairFor } from './retry.ts';
+import { chars, promptDigest } from './prompt-digest.ts';
+import { designText, textRule } from './prompt-wording.ts';
 import { VERSION } from './version.ts';
 import { CONTACT_RULE, evidenceExecution, visualExecution } from './visual-rules.ts';
 

@@ -1,11 +1,11 @@
-import type { PromptBundle } from '../../../contract/images/prompts.ts';
+import type { PromptBundle } from '../../../contract/images/model-prompts.ts';
 import { budgetedPrompt } from './budgeted-prompt.ts';
 import type { PromptContext } from './context.ts';
 import { designedPrompt } from './designed-prompt.ts';
 
 export { buildContext } from './context.ts';
+export { strategyFor } from './image-kinds.ts';
 export { type PromptInput, promptProduct } from './product.ts';
-export { strategyFor } from './strategies.ts';
 export { VERSION } from './version.ts';
 
 /**

@@ -1,8 +1,13 @@
-import type { PromptReference } from '../../../contract/images/prompts.ts';
-import type { Audience, ImageFact, SellingPoint, StyleReferences } from '../../../contract/images/suite.ts';
+import type { PromptReference } from '../../../contract/images/model-prompts.ts';
+import type {
+  Audience,
+  ImageFact,
+  SellingPoint,
+  StyleReferences,
+} from '../../../contract/images/planned-image.ts';
 import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import { confirmedFacts, factText, holdsFor, skuValues } from '../../../contract/products/fact-texts.ts';
+import { confirmedFacts, factText, holdsFor, skuValues } from '../../../contract/products/confirmed-facts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 
 /** A product as its images are planned, or as they were ordered. */

@@ -1,5 +1,5 @@
 import type { EvidenceMode, ImageDesign } from '../../../contract/images/designs.ts';
-import type { ImageRole } from '../../../contract/images/suite.ts';
+import type { ImageRole } from '../../../contract/images/planned-image.ts';
 import { done } from '../sop-image-director/claims.ts';
 import type { PromptProduct } from './product.ts';
 

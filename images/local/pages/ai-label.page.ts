@@ -1,6 +1,6 @@
 import type { LabelRect } from '../../../contract/images/decisions.ts';
+import type { TextTools } from './fonts-and-line-breaks.page.ts';
 import type { PictureTools } from './pictures.page.ts';
-import type { TextTools } from './texts.page.ts';
 
 /** An image that gets a mark. */
 export interface LabelDrawing {

@@ -1,10 +1,10 @@
+import type { DetailRow, DetailType, SlotRecipe } from '../../../contract/images/planned-image.ts';
 import type { Rect, StoreStyleVisual } from '../../../contract/images/store-styles.ts';
-import type { DetailRow, DetailType, SlotRecipe } from '../../../contract/images/suite.ts';
 import type { ColorTools, Palette } from './colors.page.ts';
+import type { SubjectTools } from './cut-out.page.ts';
+import type { FittedText, TextTools } from './fonts-and-line-breaks.page.ts';
 import type { PictureTools } from './pictures.page.ts';
-import type { ProductTools } from './products.page.ts';
-import type { SubjectTools } from './subjects.page.ts';
-import type { FittedText, TextTools } from './texts.page.ts';
+import type { ProductTools } from './product-placement.page.ts';
 
 /** A detail image. Shoppers see all of a listing below each other, as one page. */
 export interface DetailDrawing {

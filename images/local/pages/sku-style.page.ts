@@ -1,7 +1,7 @@
 import type { Rect } from '../../../contract/images/store-styles.ts';
 import type { ColorTools } from './colors.page.ts';
+import type { SubjectTools } from './cut-out.page.ts';
 import type { PictureTools } from './pictures.page.ts';
-import type { SubjectTools } from './subjects.page.ts';
 
 /** A SKU image gets a bar in the colour of its shop. Both pictures are in Base64. */
 export interface SkuStyleDrawing {

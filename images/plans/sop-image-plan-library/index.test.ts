@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageDraft, NamedImagePlan } from '../../../contract/images/plans.ts';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
+import type { NamedImagePlan } from '../../../contract/images/saved-plans.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { type DraftRequest, operate } from '../sop-image-workbench/index.ts';
 import { testPlannedProduct } from '../test-planned-product.ts';

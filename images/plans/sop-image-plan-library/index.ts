@@ -1,4 +1,5 @@
-import type { ImageDraft, ImagePlanConfig, NamedImagePlan } from '../../../contract/images/plans.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
+import type { ImagePlanConfig, NamedImagePlan } from '../../../contract/images/saved-plans.ts';
 import type { ProductPlanRecord } from '../../../contract/products/plan.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';

@@ -1,5 +1,6 @@
-import type { ImageDraft, ImagePlanConfig } from '../../../contract/images/plans.ts';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
+import type { ImagePlanConfig } from '../../../contract/images/saved-plans.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import {
   buildDraft,

@@ -1,5 +1,6 @@
-import type { ImageDraft, ImagePlanConfig } from '../../../contract/images/plans.ts';
-import type { ImageSlot, SlotRecipe } from '../../../contract/images/suite.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
+import type { ImageSlot, SlotRecipe } from '../../../contract/images/planned-image.ts';
+import type { ImagePlanConfig } from '../../../contract/images/saved-plans.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';
 import { checkCount } from '../sop-image-plan-capacity.ts';

@@ -1,4 +1,4 @@
-import type { NamedImagePlan } from '../../../contract/images/plans.ts';
+import type { NamedImagePlan } from '../../../contract/images/saved-plans.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { Refusal } from '../../../platform/refusal.ts';

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import type { ImageDraft, NamedImagePlan, PromptSummary } from '../../../contract/images/plans.ts';
-import type { PromptReference } from '../../../contract/images/prompts.ts';
-import type { ContentReference } from '../../../contract/images/suite.ts';
+import type { PromptReference } from '../../../contract/images/model-prompts.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
+import type { ContentReference } from '../../../contract/images/planned-image.ts';
+import type { NamedImagePlan, PromptSummary } from '../../../contract/images/saved-plans.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { only } from '../fields.ts';

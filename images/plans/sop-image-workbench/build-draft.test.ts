@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
 import { testPlannedProduct } from '../test-planned-product.ts';
 import { buildDraft, draftDigest } from './build-draft.ts';
-import { attachPromptBundles } from './prompts.ts';
-import { newDraftSelection } from './selected-photos.ts';
+import { newDraftSelection } from './main-and-sku-photos.ts';
+import { attachPromptBundles } from './prompt-digests.ts';
 
 const slot: ImageSlot = {
   id: 'm1',

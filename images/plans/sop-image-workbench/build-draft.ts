@@ -1,6 +1,6 @@
-import type { BaseRevisions, ImageDraft, MaterialSelection } from '../../../contract/images/plans.ts';
-import type { ContentReference, CopyEntry, ImageSlot } from '../../../contract/images/suite.ts';
-import { confirmedFacts, factText, skuValues } from '../../../contract/products/fact-texts.ts';
+import type { BaseRevisions, ImageDraft, MaterialSelection } from '../../../contract/images/plan-draft.ts';
+import type { ContentReference, CopyEntry, ImageSlot } from '../../../contract/images/planned-image.ts';
+import { confirmedFacts, factText, skuValues } from '../../../contract/products/confirmed-facts.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { only } from '../fields.ts';
@@ -11,12 +11,12 @@ import {
   type PlannedProduct,
   sellingPointsOf,
 } from '../planned-product.ts';
+import { sourcesSnapshot } from './photos-in-plan.ts';
 import { contentReferences, LONGEST_EXCERPT, skuDisplay } from './planned-values.ts';
 import { productionHistory } from './production-history.ts';
-import { attachPromptBundles } from './prompts.ts';
-import { noStyles, syncStyleDomains } from './styles.ts';
+import { attachPromptBundles } from './prompt-digests.ts';
+import { noStyles, syncStyleDomains } from './style-photos.ts';
 import { withDetailItems } from './summary.ts';
-import { sourcesSnapshot } from './usable-photos.ts';
 
 /** What a draft is built from. Settings that it doesn't have are taken from the earlier draft. */
 export interface DraftPlan

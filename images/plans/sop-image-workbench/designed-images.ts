@@ -1,9 +1,14 @@
-import type { ImageDraft } from '../../../contract/images/plans.ts';
-import type { DirectorBundle } from '../../../contract/images/suite.ts';
-import { build } from '../../design/sop-image-director/index.ts';
-import { adoptedSellingPoints, descriptionOf, imageData, type PlannedProduct } from '../planned-product.ts';
-import { businessCountContract } from './image-counts.ts';
-import { usablePhotos } from './usable-photos.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
+import type { CountContract, DirectorBundle } from '../../../contract/images/planned-image.ts';
+import { build, resolveCountContract } from '../../design/sop-image-director/index.ts';
+import {
+  adoptedSellingPoints,
+  descriptionOf,
+  imageData,
+  type PlannedProduct,
+  skusOf,
+} from '../planned-product.ts';
+import { usablePhotos } from './photos-in-plan.ts';
 
 /** What the seller has decided for all images of a product. */
 type SuiteSettings = Pick<ImageDraft, 'material_selection' | 'style_references' | 'count_contract'>;
@@ -22,5 +27,22 @@ export function designSuite(product: PlannedProduct, settings: SuiteSettings): D
     description: descriptionOf(product),
     store_style: preparation.store_style,
     platform: typeof platform === 'string' ? platform : '',
+  });
+}
+
+/** How many images the plan of the product must have now: the number of SKU images follows its SKUs. */
+export function businessCountContract(
+  product: PlannedProduct,
+  contract: CountContract | undefined,
+): CountContract | null {
+  return resolveCountContract({
+    skus: skusOf(product),
+    contract,
+    source: {
+      kind: 'confirmed_product_plan',
+      id: product.id,
+      revision: product.preparation.revision ?? 0,
+      current_sku: true,
+    },
   });
 }

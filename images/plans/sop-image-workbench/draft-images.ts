@@ -1,8 +1,8 @@
-import type { ImageDraft, PlannedImages } from '../../../contract/images/plans.ts';
+import type { ImageDraft, PlannedImages } from '../../../contract/images/plan-draft.ts';
 import type { ProductPlan } from '../../../contract/products/plan.ts';
 import { numbered } from '../../design/sop-image-content-v2/index.ts';
 import { only } from '../fields.ts';
-import { deliveredContract } from './image-counts.ts';
+import { deliveredContract } from './removed-images.ts';
 import { withDetailItems } from './summary.ts';
 
 /** The plan with the images of a draft. What these images don't have doesn't stay from the old ones. */

@@ -1,12 +1,12 @@
-import type { ImageDraft, RefreshFailure } from '../../../contract/images/plans.ts';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageDraft, RefreshFailure } from '../../../contract/images/plan-draft.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
 import { LIMITS } from '../sop-image-plan-capacity.ts';
 import { draftDigest, plannedContents } from './build-draft.ts';
-import { businessCountContract } from './image-counts.ts';
+import { businessCountContract } from './designed-images.ts';
+import { presentSelection } from './main-and-sku-photos.ts';
 import { renewImages } from './replan-images.ts';
-import { presentSelection } from './selected-photos.ts';
-import { settledStyles } from './styles.ts';
+import { settledStyles } from './style-photos.ts';
 import { syncBundle } from './summary.ts';
 import { isFinished } from './waiting-images.ts';
 

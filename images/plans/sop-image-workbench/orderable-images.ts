@@ -1,8 +1,8 @@
-import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../contract/images/suite.ts';
+import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../contract/images/planned-image.ts';
 import type { ProductPlan } from '../../../contract/products/plan.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { numbered } from '../../design/sop-image-content-v2/index.ts';
-import { contractWithout } from './image-counts.ts';
+import { contractWithout } from './removed-images.ts';
 import { withDetailItems } from './summary.ts';
 
 type Suite = Pick<ProductPlan, 'images' | 'count_contract' | 'detail_plan' | 'image_system_version'>;

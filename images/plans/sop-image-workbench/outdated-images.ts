@@ -1,19 +1,19 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { ImageDraft } from '../../../contract/images/plans.ts';
-import { type ImageSlot, isWaiting } from '../../../contract/images/suite.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
+import { type ImageSlot, isWaiting } from '../../../contract/images/planned-image.ts';
 import { isSameCopy } from '../../../contract/images/texts.ts';
-import { generalFacts } from '../../../contract/products/fact-texts.ts';
+import { generalFacts } from '../../../contract/products/confirmed-facts.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { contentType, type EvidenceData, validateSlot } from '../../design/sop-image-content-v2/index.ts';
 import { belongsTo } from '../../design/sop-image-director/index.ts';
 import { styleDomainOf } from '../../design/style-domain.ts';
 import { imageData, type PlannedProduct, sellingPointsOf } from '../planned-product.ts';
 import { plannedContents } from './build-draft.ts';
-import { boundPhotos, isDrawnAlone, mainPhotoOf } from './image-photos.ts';
+import { usablePhotos } from './photos-in-plan.ts';
+import { boundPhotos, isDrawnAlone, mainPhotoOf } from './photos-of-one-image.ts';
 import { currentValues } from './planned-values.ts';
-import { currentPrompts } from './prompts.ts';
+import { currentPrompts } from './prompt-digests.ts';
 import { plannedText } from './typed-texts.ts';
-import { usablePhotos } from './usable-photos.ts';
 import { isFinished } from './waiting-images.ts';
 
 /** What an image needs, from the greatest update to the smallest. */

@@ -1,4 +1,4 @@
-import { type AssetRole, STYLE_ROLES } from '../../../contract/images/plans.ts';
+import { type AssetRole, STYLE_ROLES } from '../../../contract/images/plan-draft.ts';
 import {
   type SourceImage,
   type SourceImageRole,

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
 import { testPlannedProduct } from '../test-planned-product.ts';
+import { sourcesSnapshot } from './photos-in-plan.ts';
 import { bindContent, contentReferences, currentValues } from './planned-values.ts';
-import { sourcesSnapshot } from './usable-photos.ts';
 
 const slot = {
   id: 'i',

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { SkuDisplay, SkuDisplayRow, SourceBinding } from '../../../contract/images/plans.ts';
+import type { SkuDisplay, SkuDisplayRow, SourceBinding } from '../../../contract/images/plan-draft.ts';
 import type {
   Audience,
   ContentReference,
@@ -7,15 +7,10 @@ import type {
   ImageSlot,
   ReferenceKind,
   SellingPoint,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
+import { skuImageText, sourceText } from '../../../contract/images/sku-image-wording.ts';
 import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
-import {
-  confirmedFacts,
-  factText,
-  skuImageText,
-  skuValues,
-  sourceText,
-} from '../../../contract/products/fact-texts.ts';
+import { confirmedFacts, factText, skuValues } from '../../../contract/products/confirmed-facts.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/products/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { adoptedAudiences, type PlannedProduct, skusOf } from '../planned-product.ts';

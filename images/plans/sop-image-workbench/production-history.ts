@@ -1,4 +1,8 @@
-import type { PlanSummary, ProductionHistory, SourceImageSummary } from '../../../contract/images/plans.ts';
+import type {
+  PlanSummary,
+  ProductionHistory,
+  SourceImageSummary,
+} from '../../../contract/images/plan-draft.ts';
 import type { SourceImage } from '../../../contract/images/source-images.ts';
 import type { ProductPlan } from '../../../contract/products/plan.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';

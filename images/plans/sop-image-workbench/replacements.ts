@@ -1,4 +1,4 @@
-import { type ImageSlot, isWaiting } from '../../../contract/images/suite.ts';
+import { type ImageSlot, isWaiting } from '../../../contract/images/planned-image.ts';
 import { linesOf } from '../../../contract/images/texts.ts';
 import { factPieces, factSentences } from '../../../contract/products/fact-pieces.ts';
 

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { ImageDraft, RefreshFailure } from '../../../contract/images/plans.ts';
-import { type DirectorBundle, type ImageSlot, isWaiting } from '../../../contract/images/suite.ts';
+import type { ImageDraft, RefreshFailure } from '../../../contract/images/plan-draft.ts';
+import { type DirectorBundle, type ImageSlot, isWaiting } from '../../../contract/images/planned-image.ts';
 import { linesOf } from '../../../contract/images/texts.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
@@ -8,13 +8,13 @@ import { plannedLines } from '../../design/sop-image-director/index.ts';
 import { adoptedSellingPoints, factsOf, type PlannedProduct } from '../planned-product.ts';
 import { bindSlots } from './build-draft.ts';
 import { designSuite } from './designed-images.ts';
-import { withOwnPhotos } from './image-photos.ts';
 import { neededUpdates, type Update, withMark } from './outdated-images.ts';
-import { attachPromptBundles } from './prompts.ts';
+import { usablePhotos } from './photos-in-plan.ts';
+import { withOwnPhotos } from './photos-of-one-image.ts';
+import { attachPromptBundles } from './prompt-digests.ts';
 import { successors, type Wish } from './replacements.ts';
 import { layOut } from './template-images.ts';
 import { plannedText, typedTexts } from './typed-texts.ts';
-import { usablePhotos } from './usable-photos.ts';
 import { isFinished } from './waiting-images.ts';
 
 /** The images as they would be planned today, or why they can't be. */

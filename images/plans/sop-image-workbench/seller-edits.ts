@@ -1,7 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { DraftEdit, ImageDraft, ImageEdit, MaterialSelection } from '../../../contract/images/plans.ts';
+import type {
+  DraftEdit,
+  ImageDraft,
+  ImageEdit,
+  MaterialSelection,
+} from '../../../contract/images/plan-draft.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
 import { STYLE_DOMAINS } from '../../../contract/images/source-images.ts';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
 import { isSameCopy } from '../../../contract/images/texts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -1,10 +1,10 @@
-import type { ImageDraft } from '../../../contract/images/plans.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
 import {
   type ImageSlot,
   type ImageSupport,
   isWaiting,
   type MissingReason,
-} from '../../../contract/images/suite.ts';
+} from '../../../contract/images/planned-image.ts';
 import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import { supportOf } from '../../design/sop-image-content-v2/index.ts';
 import { validateCounts } from '../../design/sop-image-director/index.ts';

@@ -1,12 +1,12 @@
-import type { ImageDraft } from '../../../contract/images/plans.ts';
-import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract/images/suite.ts';
-import { skuImageText } from '../../../contract/products/fact-texts.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
+import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract/images/planned-image.ts';
+import { skuImageText } from '../../../contract/images/sku-image-wording.ts';
 import { build } from '../../design/sop-image-content-v2/index.ts';
-import { STANDARD_BACKGROUNDS, standardHero } from '../../design/standard-hero.ts';
+import { STANDARD_BACKGROUNDS, standardHero } from '../../design/standard-backgrounds.ts';
 import { audiencesOf, imageData, type PlannedProduct, sellingPointsOf } from '../planned-product.ts';
+import { projectSources } from './photos-in-plan.ts';
 import { skuDisplay } from './planned-values.ts';
-import { noStyles } from './styles.ts';
-import { projectSources } from './usable-photos.ts';
+import { noStyles } from './style-photos.ts';
 
 /** The images that templates would draw now: two standard ones, one for each SKU, and what the product's data support. */
 export function layOut(

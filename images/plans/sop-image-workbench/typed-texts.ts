@@ -1,4 +1,4 @@
-import type { ImageSlot, PlanningSource } from '../../../contract/images/suite.ts';
+import type { ImageSlot, PlanningSource } from '../../../contract/images/planned-image.ts';
 import { designedCopy, isSameCopy, linesOf } from '../../../contract/images/texts.ts';
 import { factPieces } from '../../../contract/products/fact-pieces.ts';
 import { EXTREME } from '../../../contract/products/forbidden-words.ts';

@@ -1,5 +1,5 @@
-import type { ImageSlot } from '../../../contract/images/suite.ts';
-import { SKU_PHOTO } from '../../../contract/phrases.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
+import { SKU_PHOTO } from '../../../contract/recognized-messages.ts';
 
 const FINISHED = ['frozen', 'history', 'accepted', 'promoted'];
 

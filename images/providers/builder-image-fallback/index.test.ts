@@ -6,7 +6,7 @@ import { after, type TestContext, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import type { CommandType, Invoke } from '../../../contract/commands/index.ts';
 import type { MadeImage, SingleImageOrder } from '../../../contract/images/single-image.ts';
-import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { REVISION_CONFLICT } from '../../../contract/recognized-messages.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { encryptWithoutPowerShell } from '../../../platform/test-system.ts';
 import { FORM, png, withDraft } from '../../../sidecar/drafts/test-draft.ts';

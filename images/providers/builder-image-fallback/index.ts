@@ -9,12 +9,12 @@ import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { createRepeats } from '../../../platform/simultaneous-requests.ts';
 import type { ImagePlace } from '../../channels/index.ts';
-import type { ImageProduction } from '../multi-link-image-provider/request.ts';
+import type { ImageProduction } from '../multi-link-image-provider/order-types.ts';
 import { ProviderError } from '../provider-error.ts';
-import { inDoubt, notGivenOut, notThereYet, requireConsent } from './failures.ts';
 import { addToListing, imageFrom } from './listing.ts';
 import { newRequest, type RequestSources } from './new-request.ts';
-import { keyOf, type OpenOrder, openOrders, type Wish } from './orders.ts';
+import { keyOf, type OpenOrder, openOrders, type Wish } from './open-orders.ts';
+import { inDoubt, KEPT_MS, notGivenOut, notThereYet, requireConsent } from './paid-but-missing.ts';
 
 export interface SingleImageOptions extends ImagePlace, RequestSources {
   provider: ImageProduction;
@@ -33,9 +33,6 @@ export interface SingleImages {
   /** When the program ends: orders nothing more, and settles when no image is under way. */
   close(): Promise<void>;
 }
-
-/** An image service keeps an image for a day. What couldn't be fetched until then never comes. */
-const KEPT_MS = 24 * 3_600_000;
 
 export function create(options: SingleImageOptions): SingleImages {
   const { state, invoke, provider } = options;

@@ -9,15 +9,15 @@ import {
   type SingleImageOrder,
 } from '../../../contract/images/single-image.ts';
 import { DRAFT_IMAGES, type Draft } from '../../../contract/listings/drafts.ts';
-import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/recognized-messages.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { insideFolder } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import type { BuiltinRuntime } from '../builtin-image-provider/index.ts';
-import type { ImageProduction, ImageRequest, Reference } from '../multi-link-image-provider/request.ts';
+import type { ImageProduction, ImageRequest, Reference } from '../multi-link-image-provider/order-types.ts';
 import { readListing } from './listing.ts';
-import type { Wish } from './orders.ts';
+import type { Wish } from './open-orders.ts';
 import { promptFor, type Templates } from './prompt.ts';
 
 export interface RequestSources {

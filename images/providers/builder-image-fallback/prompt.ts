@@ -2,9 +2,9 @@ import { join } from 'node:path';
 import type { ImageScene, PatternKind } from '../../../contract/images/single-image.ts';
 import { categoryNames, type DraftForm } from '../../../contract/listings/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import { UNPACK_AGAIN } from '../../../contract/phrases.ts';
 import { withoutForbidden } from '../../../contract/products/forbidden-words.ts';
 import { rowsOf, trimmed } from '../../../contract/readiness/draft-parts.ts';
+import { UNPACK_AGAIN } from '../../../contract/recognized-messages.ts';
 import { readJson } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 

@@ -8,7 +8,7 @@ import { capability } from '../sop-seedream-flash.ts';
 import type { ImageTransport } from '../transport.ts';
 import { fixtureFile, isTestMode, notSent, SIMULATION_FOLDER, sentJson } from './simulation.ts';
 
-export { createOneclick, type FileExchange, oneclickFixtureFile } from './oneclick.ts';
+export { createOneclick, type FileExchange, oneclickFixtureFile } from './file-exchange.ts';
 export { openResponder } from './oneclick-responder.ts';
 export { fixtureFile, markerFile, SIMULATION_FOLDER, SIMULATION_MARKER } from './simulation.ts';
 

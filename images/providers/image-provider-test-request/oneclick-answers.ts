@@ -1,4 +1,4 @@
-import { planImages } from './oneclick-plan.ts';
+import { planImages } from './example-plan.ts';
 
 /** What a text model does for a set of one-click images. Correcting a plan counts as planning. */
 export type OneclickText = 'plans' | 'texts' | 'checks' | 'readings';

@@ -3,7 +3,7 @@ import { mkdir, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { asList, isRecord } from '../../../contract/payload.ts';
 import { readJson, removeIfPresent, replaceFile } from '../../../platform/files.ts';
-import { exchangeFolders } from './oneclick.ts';
+import { exchangeFolders } from './file-exchange.ts';
 import { answerOneclick, type OneclickSettings, type SentMessage, textOf } from './oneclick-answers.ts';
 import { SIMULATION_FOLDER } from './simulation.ts';
 

@@ -1,10 +1,10 @@
 import type { ImageSize } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { query, type TaskOptions } from './jimeng-tasks.ts';
+import type { FoundAnswer } from './order-types.ts';
 import type { Pictures } from './received-pictures.ts';
 import { outcome } from './recorded-outcome.ts';
-import type { FoundAnswer } from './request.ts';
 import type { RequestRecord, RequestRecords } from './request-records.ts';
+import { query, type TaskOptions } from './wait-for-jimeng.ts';
 
 /**
  * Takes the answer that a person has got from the service for a request whose own answer was lost. What a person copies can be

@@ -21,10 +21,10 @@ import {
   type Service,
 } from '../../../tests/setup/image-service.ts';
 import { openChannels } from '../../channels/index.ts';
-import { LARGEST } from '../bounded-body.ts';
+import { LARGEST } from '../largest-answers.ts';
 import { ProviderError } from '../provider-error.ts';
 import { createProduction, type ProductionOptions } from './index.ts';
-import type { ImageRequest, Reference } from './request.ts';
+import type { ImageRequest, Reference } from './order-types.ts';
 
 encryptWithoutPowerShell();
 const folder = mkdtempSync(join(tmpdir(), 'engine-'));

@@ -6,7 +6,7 @@ import { bytesDigest, writtenDigest } from '../../../platform/digest.ts';
 import { insideFolder, partBelow, replaceFile } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { ProviderError } from '../provider-error.ts';
-import type { Reference } from './request.ts';
+import type { Reference } from './order-types.ts';
 import { type ListedReference, manifest } from './sent-photos.ts';
 
 export interface ManagedOptions {

@@ -1,11 +1,11 @@
 import { BUILTIN_IMAGE_PROFILE } from '../../../contract/images/channels.ts';
-import { IF_TRUSTED } from '../../../contract/phrases.ts';
+import { IF_TRUSTED } from '../../../contract/recognized-messages.ts';
 import { ARK, JIMENG } from '../../../contract/service-addresses.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import { unusable } from '../provider-error.ts';
 import { PROTOCOL } from '../sop-seedream-flash.ts';
-import type { BoundChannel } from './bound-channel.ts';
+import type { BoundChannel } from './same-request.ts';
 
 /** Where each service keeps its finished pictures. */
 const DOMAINS = new Map<string, readonly string[]>([

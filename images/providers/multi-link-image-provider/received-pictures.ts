@@ -5,11 +5,11 @@ import { readIfPresent, removeUnfinished, replaceFile } from '../../../platform/
 import { type ImageCodec, ImageError, type ImageSize } from '../../../platform/images.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
-import { LARGEST, readBody } from '../bounded-body.ts';
+import { LARGEST, readBody } from '../largest-answers.ts';
 import { ProviderError, unusable } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
+import type { GenerationResult } from './order-types.ts';
 import { pictureAddress } from './picture-address.ts';
-import type { GenerationResult } from './request.ts';
 import { type RequestRecord, requestFile } from './request-records.ts';
 
 export type StoredPicture = Pick<GenerationResult, 'path' | 'sha256' | 'width' | 'height'>;

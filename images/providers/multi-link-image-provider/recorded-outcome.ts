@@ -1,7 +1,7 @@
 import { ProviderError } from '../provider-error.ts';
-import { isTextRequest } from './ask-model.ts';
+import { isTextRequest } from './ask-text-model.ts';
+import type { RequestOutcome } from './order-types.ts';
 import { answeredPicture, type Pictures } from './received-pictures.ts';
-import type { RequestOutcome } from './request.ts';
 import type { RequestRecords } from './request-records.ts';
 
 /** What the record of a request tells. Nothing is sent. */

@@ -4,8 +4,8 @@ import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { insideFolder, readIfPresent, renameSafely, replaceFile } from '../../../platform/files.ts';
 import type { decrypt, encrypt } from '../../../platform/secrets.ts';
 import { ProviderError } from '../provider-error.ts';
-import type { BoundChannel } from './bound-channel.ts';
-import type { CredentialSource } from './channel.ts';
+import type { CredentialSource } from './channel-and-key.ts';
+import type { BoundChannel } from './same-request.ts';
 
 /** All that is remembered of a request. It is on disk before anything is sent. */
 export interface RequestRecord extends BoundChannel {

@@ -6,7 +6,7 @@ import { insideFolder, partBelow } from '../../../platform/files.ts';
 import type { ImageCodec, Picture } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { capabilityFor } from '../sop-image-capabilities.ts';
-import type { ImageRequest, Reference } from './request.ts';
+import type { ImageRequest, Reference } from './order-types.ts';
 
 /** A photo in the list of all photos of a request. */
 export interface ListedReference extends Required<Reference> {

@@ -6,7 +6,7 @@ import { traceOf } from '../../../platform/failure.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { type Answer, type ImageService, openImageService } from '../../../tests/setup/image-service.ts';
 import { isWellSigned } from '../../../tests/setup/signed-request.ts';
-import { LARGEST } from '../bounded-body.ts';
+import { LARGEST } from '../largest-answers.ts';
 import {
   body,
   config,

@@ -1,6 +1,6 @@
 import type { ImageProfile } from '../../../contract/images/channels.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
-import { LARGEST, readBody } from '../bounded-body.ts';
+import { LARGEST, readBody } from '../largest-answers.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { JimengCredential } from './credential.ts';
 import { requireBucket } from './settings.ts';

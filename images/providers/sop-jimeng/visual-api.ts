@@ -2,7 +2,7 @@ import { asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import { JIMENG } from '../../../contract/service-addresses.ts';
 import { textDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { LARGEST, readBody } from '../bounded-body.ts';
+import { LARGEST, readBody } from '../largest-answers.ts';
 import { ProviderError, unusable } from '../provider-error.ts';
 import { PROTOCOLS } from '../sop-image-capabilities.ts';
 import type { ImageTransport } from '../transport.ts';

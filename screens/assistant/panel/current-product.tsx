@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { DRAFT_GONE } from '../../../contract/phrases.ts';
+import { DRAFT_GONE } from '../../../contract/recognized-messages.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { Card } from '../../kit/page/index.ts';

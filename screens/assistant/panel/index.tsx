@@ -6,7 +6,7 @@ import { readStored, SELECTED_PLAN, writeStored } from '../../kit/storage.ts';
 import { onWindowEvent } from '../../kit/window-events.ts';
 import type { Place } from '../../plan/plan-editor/editor.ts';
 import { readRecords } from '../records.ts';
-import { CurrentWork } from '../session-run/index.tsx';
+import { CurrentWork } from '../write-jobs/index.tsx';
 import { CurrentProduct } from './current-product.tsx';
 import { QuietDeleteButton } from './delete-button.tsx';
 import { type DrawerPlace, RecordsDrawer } from './records-drawer.tsx';

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, mock, test } from 'node:test';
 import { act, Profiler } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import type { RecordsRequest } from '../../../contract/assistant.ts';
-import { DRAFT_GONE } from '../../../contract/phrases.ts';
+import { DRAFT_GONE } from '../../../contract/recognized-messages.ts';
 import { createAssistant } from '../assistant.ts';
 import { AssistantContext } from '../assistant-context.ts';
 import { AssistantHistoryPanel } from './index.tsx';

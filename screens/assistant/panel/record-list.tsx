@@ -1,7 +1,7 @@
 import { Children, type ReactNode, useEffect, useRef } from 'react';
 import { focusPart } from '../../kit/actions/index.ts';
 import { EmptyState } from '../../kit/page/index.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { DeleteButton } from './delete-button.tsx';
 
 interface ListProps {

@@ -7,8 +7,8 @@ import { Card, ReadContent } from '../../kit/page/index.ts';
 import type { usePolled } from '../../kit/polling.ts';
 import { useAssistant, useAssistantPart } from '../assistant-context.ts';
 import type { AssistantRecords } from '../records.ts';
-import { AgentSessionRunView } from '../session-run/index.tsx';
 import { AgentPlanCard, agentPlanStateLabel } from '../task-card/index.tsx';
+import { AgentSessionRunView } from '../write-jobs/index.tsx';
 import { RecordList, RecordRow } from './record-list.tsx';
 import type { Deletion } from './use-deletion.ts';
 

@@ -2,7 +2,7 @@ import { Alert } from 'antd';
 import dayjs from 'dayjs';
 import { useId, useRef, useState } from 'react';
 import type { CommanderTask, CommanderTaskChange } from '../../../contract/commander.ts';
-import { leavesDoubt } from '../../../contract/phrases.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { DateField } from '../../kit/date-field.tsx';
 import { FailureAlert } from '../../kit/failure-alert.tsx';

@@ -1,13 +1,13 @@
 import { Alert } from 'antd';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { CommanderTask } from '../../../contract/commander.ts';
-import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { REVISION_CONFLICT } from '../../../contract/recognized-messages.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { FailureAlert } from '../../kit/failure-alert.tsx';
 import { startPolling } from '../../kit/polling.ts';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { SAVE_LIMIT } from '../../kit/time-limit.ts';
-import { StatusTag } from '../../kit/tones.tsx';
 import { failureText } from '../../kit/ui-report.ts';
 import { EditDialog } from './edit-dialog.tsx';
 import { agentPlanStateLabel } from './labels.ts';

@@ -1,11 +1,11 @@
 import { Input, Select } from 'antd';
 import { PALETTE_NAMES } from '../../../contract/appearance.ts';
 import { STEP_PAGES, STEP_PALETTES } from '../../../contract/commander.ts';
-import { HIDDEN } from '../../../contract/mask.ts';
+import { HIDDEN } from '../../../contract/mask-secrets.ts';
 import { PAGE_NAMES } from '../../../contract/pages.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import { localizePayload, maskPayload } from '../../kit/payload-text.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { useTypedText } from '../../kit/typed-text.ts';
 import { agentStepLabels, paramLabel } from './labels.ts';
 import './params-view.css';

@@ -4,7 +4,7 @@ import type { CommanderStep } from '../../../contract/commander.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { OriginalText } from '../../kit/original-text.tsx';
 import { localizePayload, maskPayload } from '../../kit/payload-text.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { agentPlanStateLabel, agentStepTitle } from './labels.ts';
 import { AgentParamsView } from './params-view.tsx';
 

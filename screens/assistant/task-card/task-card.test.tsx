@@ -4,7 +4,7 @@ import { message } from 'antd';
 import { act, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import type { CommanderTask } from '../../../contract/commander.ts';
-import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { REVISION_CONFLICT } from '../../../contract/recognized-messages.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { AgentPlanCard } from './index.tsx';
 import { agentStepTitle } from './labels.ts';

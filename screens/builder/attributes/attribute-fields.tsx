@@ -5,11 +5,10 @@ import type { AttributeDefinition } from '../../../contract/listings/category-ru
 import type { DraftAttribute } from '../../../contract/listings/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { AttributeCell } from './attribute-cell.tsx';
+import { type Arrangement, arrangeFields } from './attribute-order.ts';
 import {
-  type Arrangement,
   type AttributeEdits,
   type AttributeField,
-  arrangeFields,
   attributeFields,
   MOST_ATTRIBUTES,
   type ShownRow,

@@ -14,7 +14,7 @@ import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { READ_FAILED, useAttributeRules } from './attribute-rules.ts';
 import { categoryPatch } from './category-path.tsx';
-import { useFieldsOfAllStores } from './other-stores.ts';
+import { useFieldsOfAllStores } from './required-by-other-stores.ts';
 
 const PAUSE_MS = 600;
 /** The marketplace is read in the store's browser, page by page. */

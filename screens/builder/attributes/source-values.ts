@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { AttributeDefinition } from '../../../contract/listings/category-rules.ts';
 import type { Draft, DraftAttribute } from '../../../contract/listings/drafts.ts';
-import { answerTo } from '../../../contract/products/known-properties.ts';
+import { answerTo } from '../../../contract/products/attributes-from-facts.ts';
 import { type AttributeState, takesOnlyOptions } from '../../../contract/readiness/index.ts';
 import { same } from '../../kit/merge-changes.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';

@@ -1,12 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
-import {
-  type Draft,
-  type DraftCheck,
-  type DraftForm,
-  emptySku,
-  type Publication,
-} from '../../../contract/listings/drafts.ts';
+import type { Draft, DraftCheck, DraftForm, Publication } from '../../../contract/listings/drafts.ts';
 import { testDraft } from '../../../contract/listings/test-draft.ts';
 import {
   DRAFT_GONE,
@@ -14,8 +8,9 @@ import {
   REVISION_CONFLICT,
   SETUP_REQUIRED_PHRASE,
   SIDECAR_ENDED,
-} from '../../../contract/phrases.ts';
+} from '../../../contract/recognized-messages.ts';
 import { sellerText } from '../../../contract/seller-texts.ts';
+import { emptySku } from '../../../contract/skus/new-sku.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
 import { chooseStores } from '../store-prices-and-stocks.ts';
 import { createDraftEditor, type DraftEditor } from './index.ts';

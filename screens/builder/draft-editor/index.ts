@@ -5,8 +5,8 @@ import {
   type DraftWithImages,
   formForCopy,
 } from '../../../contract/listings/drafts.ts';
-import { DRAFT_GONE, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { AttributeState } from '../../../contract/readiness/index.ts';
+import { DRAFT_GONE, REVISION_CONFLICT } from '../../../contract/recognized-messages.ts';
 import type { Ask } from '../../kit/actions/index.ts';
 import { cachedCommandResult } from '../../kit/cache.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -33,8 +33,8 @@ import {
   patchedForm,
 } from './state.ts';
 
+export { CREATE_TASK, checkOutcome, JOIN_LIST, KEEP_AS_TASK, PUBLISH, SAVE_FORM } from './action-messages.ts';
 export { everyWarning } from './check-and-approve.ts';
-export { CREATE_TASK, checkOutcome, JOIN_LIST, KEEP_AS_TASK, PUBLISH, SAVE_FORM } from './outcomes.ts';
 export {
   type BuilderStatusMessage,
   type ChangeForm,

@@ -1,6 +1,7 @@
 import type { Draft, DraftSummary, DraftWithImages } from '../../../contract/listings/drafts.ts';
-import { DRAFT_GONE, leavesDoubt, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
+import { DRAFT_GONE, SETUP_REQUIRED_PHRASE } from '../../../contract/recognized-messages.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
@@ -10,7 +11,7 @@ import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { knownPublication } from '../draft-standing.ts';
-import { isUntouched, usualTarget } from '../usual-target.ts';
+import { isUntouched, usualTarget } from '../usual-stores-and-day.ts';
 import { findLostEdits, keepEdits } from './lost-edits.ts';
 import { type FactStore, type FormPatch, hasUnsavedEdits } from './state.ts';
 

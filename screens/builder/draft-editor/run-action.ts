@@ -1,8 +1,8 @@
-import { leavesDoubt } from '../../../contract/phrases.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { settleTyping } from '../../kit/unsaved-texts.ts';
-import { failureOutcome, successOutcome } from './outcomes.ts';
+import { failureOutcome, successOutcome } from './action-messages.ts';
 import type { FactStore } from './state.ts';
 
 /** Runs one action at a time and shows how it ended. While one runs, others are ignored. */

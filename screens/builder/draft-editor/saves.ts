@@ -1,5 +1,6 @@
 import type { Draft, DraftForm } from '../../../contract/listings/drafts.ts';
-import { DRAFT_LOCKED, leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/recognized-messages.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { same, withBothChanges } from '../../kit/merge-changes.ts';

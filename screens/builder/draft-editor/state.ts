@@ -5,9 +5,9 @@ import type {
   DraftSku,
   DraftSummary,
 } from '../../../contract/listings/drafts.ts';
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import { type AttributeState, builderCheckSignature } from '../../../contract/readiness/index.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { followedState } from '../../kit/followed-state.ts';
 import type { LostEdits } from './lost-edits.ts';
 

@@ -1,7 +1,7 @@
 import { message } from 'antd';
 import { useCallback, useState } from 'react';
 import type { AssetCategory, Draft, DraftWithImages } from '../../../contract/listings/drafts.ts';
-import { builderImageCategories, usableImages } from '../../../contract/readiness/images.ts';
+import { builderImageCategories, usableImages } from '../../../contract/readiness/image-categories.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';

@@ -1,2 +1,2 @@
 export { BuilderImageTool } from './tool.tsx';
-export { listingImages, useImageUnderWay } from './use-listing-images.ts';
+export { listingImages, useImageUnderWay } from './use-ordered-images.ts';

@@ -1,10 +1,10 @@
 import { Alert } from 'antd';
 import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/images/channels.ts';
-import { leavesDoubt } from '../../../contract/phrases.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { BUILTIN_REFUSALS, payerOf } from '../../kit/payer.ts';
 import { serviceCode, withoutServiceCode } from '../../kit/service-code.ts';
-import type { Ended, NotMade } from './listing-images.ts';
+import type { Ended, NotMade } from './order-image.ts';
 import '../notices.css';
 
 interface Props {

@@ -1,5 +1,5 @@
 import { Select } from 'antd';
-import type { ImageWish } from './listing-images.ts';
+import type { ImageWish } from './order-image.ts';
 import { builderImageScenes, builderPatternKinds, PLACES } from './scenes.ts';
 
 interface Props {

@@ -3,15 +3,15 @@ import { afterEach, mock, test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
-import {
-  type Draft,
-  type DraftForm,
-  type DraftSku,
-  emptySku,
-  type SkuImageMatch,
-  type TidyPreview,
+import type {
+  Draft,
+  DraftForm,
+  DraftSku,
+  SkuImageMatch,
+  TidyPreview,
 } from '../../../contract/listings/drafts.ts';
 import { testDraft } from '../../../contract/listings/test-draft.ts';
+import { emptySku } from '../../../contract/skus/new-sku.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { type FormPatch, patchedForm, type RunAction } from '../draft-editor/index.ts';
 import { arePricesApplied } from '../unapplied-price.ts';

@@ -1,4 +1,4 @@
-import { type DraftSku, skuLabel } from '../../../contract/listings/drafts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import {
   MOST_CENTS,
   nearestCents,
@@ -6,6 +6,7 @@ import {
   typedDifference,
   typedPercentage,
 } from '../../../contract/money.ts';
+import { skuLabel } from '../../../contract/skus/shown-name.ts';
 
 /** The ways to change many prices at once. `read` reads the typed amount, `newPrice` computes a price in cents. */
 export const PRICE_CHANGES = {

@@ -1,7 +1,7 @@
 import { EllipsisOutlined, EyeOutlined, RollbackOutlined } from '@ant-design/icons';
 import { Checkbox, Select } from 'antd';
 import type { RefObject } from 'react';
-import { skuLabel } from '../../../contract/listings/drafts.ts';
+import { skuLabel } from '../../../contract/skus/shown-name.ts';
 import { DIMENSIONS } from '../../../contract/skus/sop-sku-limits.ts';
 import type { SkuCopyRuleDraft } from '../../../contract/skus/texts.ts';
 import { ActionButton, MenuButton } from '../../kit/actions/index.ts';

@@ -1,6 +1,6 @@
 import type { Draft } from '../../../contract/listings/drafts.ts';
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { BuilderSkuCopyAction, DraftWithCopy } from '../../../contract/skus/texts.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { NO_LIMIT, READ_LIMIT, type TimeLimit } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';

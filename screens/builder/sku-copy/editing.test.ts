@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptySku } from '../../../contract/listings/drafts.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
+import { emptySku } from '../../../contract/skus/new-sku.ts';
 import type { SkuCopyDraftChange, SkuCopyPreview, SkuCopyRule } from '../../../contract/skus/texts.ts';
 import { createSkuCopyEditing, type Surroundings } from './editing.ts';
 import type { RunSkuCopy } from './product.ts';

@@ -1,5 +1,4 @@
 import type { ResultOf } from '../../../contract/commands/index.ts';
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import { originalValues } from '../../../contract/skus/original-texts.ts';
 import { DIMENSIONS } from '../../../contract/skus/sop-sku-limits.ts';
 import type {
@@ -15,6 +14,7 @@ import type {
   SkuDimension,
   WordsPosition,
 } from '../../../contract/skus/texts.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { same } from '../../kit/merge-changes.ts';

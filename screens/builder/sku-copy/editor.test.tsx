@@ -3,7 +3,7 @@ import { afterEach, test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { emptySku } from '../../../contract/listings/drafts.ts';
+import { emptySku } from '../../../contract/skus/new-sku.ts';
 import { report } from '../../../contract/skus/sop-sku-limits.ts';
 import type { SkuCopyEditorState, SkuCopyPreview } from '../../../contract/skus/texts.ts';
 import { SkuCopyEditor } from './editor.tsx';

@@ -1,7 +1,8 @@
 import { Table, type TableProps } from 'antd';
 import { memo } from 'react';
-import { type DraftForm, type DraftSku, USUAL_STOCK } from '../../../contract/listings/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
 import { isPrice } from '../../../contract/money.ts';
+import { USUAL_STOCK } from '../../../contract/skus/new-sku.ts';
 import { firstValues } from '../../../contract/skus/original-texts.ts';
 import type { SkuValues } from '../../../contract/skus/texts.ts';
 import type { SkuCopyJob } from './product.ts';

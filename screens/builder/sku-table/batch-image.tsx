@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { DraftAsset, DraftSku } from '../../../contract/listings/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { ImageSelect } from '../image-select.tsx';
-import { skuImages } from './item.ts';
+import { skuImages } from './images-to-choose.ts';
 
 interface Props {
   /** The id of the draft with the images. */

@@ -3,13 +3,9 @@ import { afterEach, beforeEach, test } from 'node:test';
 import { ConfigProvider, message } from 'antd';
 import { act, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import {
-  type DraftAsset,
-  type DraftForm,
-  type DraftSku,
-  emptySku,
-} from '../../../contract/listings/drafts.ts';
+import type { DraftAsset, DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
 import { testDraft } from '../../../contract/listings/test-draft.ts';
+import { emptySku } from '../../../contract/skus/new-sku.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { type ChangeForm, patchedForm } from '../draft-editor/index.ts';

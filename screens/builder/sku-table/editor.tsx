@@ -2,16 +2,12 @@ import { Alert } from 'antd';
 import { memo, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { MOST_SKUS } from '../../../contract/limits.ts';
-import {
-  type DraftForm,
-  type DraftSku,
-  emptySku,
-  type PickedImages,
-} from '../../../contract/listings/drafts.ts';
+import type { DraftForm, DraftSku, PickedImages } from '../../../contract/listings/drafts.ts';
 import { hasOwnPrices } from '../../../contract/skus/matrix.ts';
+import { emptySku } from '../../../contract/skus/new-sku.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { isWithoutSkus } from '../bulk-skus.ts';
 import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
+import { isWithoutSkus } from '../pasted-skus.ts';
 import type { SkuCopyHost } from '../sku-copy/index.ts';
 import { BatchTools, type ShownTools } from './batch-tools.tsx';
 import type { SkuTableItem } from './item.ts';
@@ -20,7 +16,7 @@ import type { RowActions } from './row-cells.tsx';
 import { skuRows, withValues } from './row-values.ts';
 import { UnreadNames, useOfferedNames, useUsualNames } from './spec-names.tsx';
 import { SkuTable } from './table.tsx';
-import { useRowGroups } from './use-row-groups.ts';
+import { useRowGroups } from './use-row-order.ts';
 import './sku-table.css';
 
 interface Props {

@@ -7,7 +7,8 @@ import { describedCell } from '../../kit/sku-table/index.ts';
 import { SkuImageThumb } from '../asset-thumb.tsx';
 import { imageName } from '../image-name.ts';
 import { ImageSelect } from '../image-select.tsx';
-import { type SkuTableItem, skuImages } from './item.ts';
+import { skuImages } from './images-to-choose.ts';
+import type { SkuTableItem } from './item.ts';
 
 interface Props {
   sku: string;

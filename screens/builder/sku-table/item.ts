@@ -1,4 +1,4 @@
-import type { Draft, DraftAsset } from '../../../contract/listings/drafts.ts';
+import type { Draft } from '../../../contract/listings/drafts.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 
 /** A draft, or the job of a product plan with the form and the images of its draft. */
@@ -9,10 +9,3 @@ export interface SkuTableItem extends Draft {
 }
 
 export type SpecField = 'value1' | 'value2';
-
-/** The images to choose from for a SKU. Those of the kind “SKU” come first. */
-export function skuImages(assets: DraftAsset[]): DraftAsset[] {
-  return assets
-    .filter(({ category }) => category !== 'unused')
-    .toSorted((a, b) => Number(b.category === 'sku') - Number(a.category === 'sku'));
-}

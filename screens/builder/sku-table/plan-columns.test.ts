@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type DraftSku, emptySku } from '../../../contract/listings/drafts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import type { IntakeCandidate } from '../../../contract/products/photo-recognition.ts';
+import { emptySku } from '../../../contract/skus/new-sku.ts';
 import type { SkuTableItem } from './item.ts';
 import { missingData, plannedCells } from './plan-columns.ts';
 

@@ -1,9 +1,10 @@
-import { type DraftSku, skuLabel } from '../../../contract/listings/drafts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import type {
   IntakeCandidate,
   IntakeField,
   SourcedValue,
 } from '../../../contract/products/photo-recognition.ts';
+import { skuLabel } from '../../../contract/skus/shown-name.ts';
 import type { SkuTableItem } from './item.ts';
 
 /** What a row shows in the columns that only a product plan has. */

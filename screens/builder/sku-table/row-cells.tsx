@@ -1,6 +1,6 @@
 import { type ComponentProps, type CSSProperties, memo, useRef } from 'react';
 import type { DraftAsset, DraftSku } from '../../../contract/listings/drafts.ts';
-import { typedSpecValue } from '../../../contract/listings/typed-texts.ts';
+import { typedSpecValue } from '../../../contract/listings/emoji-and-length.ts';
 import { typedPrice } from '../../../contract/money.ts';
 import { describedCell, TextCell } from '../../kit/sku-table/index.ts';
 import { typedQuantity, typedStock } from '../../kit/typed-counts.ts';

@@ -1,8 +1,9 @@
-import { type DraftForm, type DraftSku, USUAL_STOCK } from '../../../contract/listings/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
 import { isPrice } from '../../../contract/money.ts';
 import { builderSkuIssues, type CheckIssue, type SkuIssues } from '../../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../../contract/readiness/skus.ts';
 import { codedSkus } from '../../../contract/skus/codes.ts';
+import { USUAL_STOCK } from '../../../contract/skus/new-sku.ts';
 import { eachSku, type FormPatch } from '../draft-editor/index.ts';
 import type { SkuTableItem } from './item.ts';
 import { type PlannedCells, plannedCells } from './plan-columns.ts';

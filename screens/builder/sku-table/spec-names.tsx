@@ -1,7 +1,8 @@
 import { Select, Tooltip } from 'antd';
 import { useEffect, useRef } from 'react';
 import { categoryNames, type DraftForm, type DraftSku } from '../../../contract/listings/drafts.ts';
-import { missingSpecNames, NAMES_WITHOUT_STORE } from '../../../contract/readiness/skus.ts';
+import { missingSpecNames } from '../../../contract/readiness/skus.ts';
+import { NAMES_WITHOUT_STORE } from '../../../contract/skus/spec-names.ts';
 import { ask, type Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { same } from '../../kit/merge-changes.ts';

@@ -4,7 +4,7 @@ import { goSideways, TickAll } from '../../kit/sku-table/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import type { SkuTableItem } from './item.ts';
 import { type RowActions, SkuCells } from './row-cells.tsx';
-import type { RowGroup } from './row-groups.ts';
+import type { RowGroup } from './row-order.ts';
 import type { SkuRow } from './row-values.ts';
 import { type OfferedNames, SpecNameChoice } from './spec-names.tsx';
 import { Tick } from './tick.tsx';

@@ -8,7 +8,7 @@ import {
   type ImagePromptSettings,
   LEFT_OPEN,
   NOT_NEEDED,
-} from '../../../contract/images/briefs.ts';
+} from '../../../contract/images/image-prompt-form.ts';
 import { LARGEST_BRIEF_NUMBER, LONGEST_BRIEF_TEXT } from '../../../contract/limits.ts';
 import { typedPositiveCount } from '../../kit/typed-counts.ts';
 import { TypedInput } from '../../kit/typed-input.tsx';

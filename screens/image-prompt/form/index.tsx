@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { asksFor, type LocalForm } from '../../../contract/images/briefs.ts';
+import { asksFor, type LocalForm } from '../../../contract/images/image-prompt-form.ts';
 import { LONGEST_BRIEF_NAME } from '../../../contract/limits.ts';
 import { type BriefFields, BriefText, FieldRow, LongText } from './fields.tsx';
 import { Section } from './section.tsx';

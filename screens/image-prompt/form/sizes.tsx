@@ -1,5 +1,5 @@
 import { Checkbox, Select } from 'antd';
-import { asksFor, IMAGE_FILE_FORMATS, USUAL_DETAIL } from '../../../contract/images/briefs.ts';
+import { asksFor, IMAGE_FILE_FORMATS, USUAL_DETAIL } from '../../../contract/images/image-prompt-form.ts';
 import { type BriefFields, BriefText, FieldRow, NumberField, OneOfOrOwn } from './fields.tsx';
 
 const PLATFORMS = ['拼多多', '淘宝／天猫', '抖音', '京东'];

@@ -7,7 +7,7 @@ import {
   OWN_WORDS,
   SAME_AS_MAIN,
   STYLE_LEFT_OPEN,
-} from '../../../contract/images/briefs.ts';
+} from '../../../contract/images/image-prompt-form.ts';
 import { type BriefFields, BriefText, Choices, FieldRow, OneOf, OneOfOrOwn, ShortText } from './fields.tsx';
 
 const STYLES = [STYLE_LEFT_OPEN, '简洁清晰', '场景展示', '质感特写'];

@@ -5,7 +5,7 @@ import {
   type LocalForm,
   OWN_WORDS,
   STYLE_LEFT_OPEN,
-} from '../../../contract/images/briefs.ts';
+} from '../../../contract/images/image-prompt-form.ts';
 import type { AskedText } from './texts.ts';
 
 type Brief = ImagePromptSettings;

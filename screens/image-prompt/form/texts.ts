@@ -1,4 +1,4 @@
-import type { BriefMode, BriefText } from '../../../contract/images/briefs.ts';
+import type { BriefMode, BriefText } from '../../../contract/images/image-prompt-form.ts';
 
 interface FieldTexts {
   label: string;

@@ -1,4 +1,4 @@
-import { leavesDoubt } from '../../../contract/phrases.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { type ActionResultClass, classifyActionResult } from '../action-result.ts';
 import { redactSecrets, userErrorText } from '../error-text.ts';
 import { failureText } from '../ui-report.ts';

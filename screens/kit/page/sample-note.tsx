@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { modelPrice } from '../../../contract/model-price.ts';
 import { useSampleStores } from '../sample-stores.ts';
-import { StatusTag } from '../tones.tsx';
+import { StatusTag } from '../state-colors.tsx';
 
 /** Beside the stores in which a product will be published, or has been, while they are only examples. */
 export function SampleTag() {

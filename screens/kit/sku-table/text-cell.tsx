@@ -1,5 +1,6 @@
 import type { ComponentProps, KeyboardEvent } from 'react';
 import { useTypedText } from '../typed-text.ts';
+import { goDown } from './keyboard.ts';
 import '../styles/sku-table.css';
 
 interface Props extends Omit<ComponentProps<'input'>, 'value'> {
@@ -56,16 +57,4 @@ export function TextCell({ sku, number, column, value, mark, insteadOfCells, wra
 /** What a screen reader adds to the name of a field: its SKU, and what is wrong with it. */
 export function describedCell(number: number, mark = ''): string {
   return `第 ${number} 个SKU${mark && `，${mark}`}`;
-}
-
-/** Goes to the same column of the next row, as in a spreadsheet. */
-export function goDown({ currentTarget }: KeyboardEvent): void {
-  const field = currentTarget as HTMLInputElement;
-  const column = field
-    .closest('table')
-    ?.querySelectorAll<HTMLInputElement>(':is(input, textarea)[data-column]:enabled');
-  const fields = [...(column ?? [])].filter(({ dataset }) => dataset.column === field.dataset.column);
-  const next = fields[fields.indexOf(field) + 1];
-  next?.focus();
-  next?.select();
 }

@@ -10,9 +10,9 @@ import {
 import { ActionButton } from '../../kit/actions/index.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import { useTypedText } from '../../kit/typed-text.ts';
-import { applyBulkDiscount, discountText, typedDiscount } from '../discounts.ts';
 import { emptyTiers } from '../items.ts';
 import { useOpenPlan, useOpenPlanPart } from '../open-plan-context.ts';
+import { applyBulkDiscount, discountText, typedDiscount } from '../typed-discounts.ts';
 import { After, DISCOUNT_MODES } from './discounts.tsx';
 
 /** One discount for all products. */

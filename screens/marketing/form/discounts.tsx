@@ -12,9 +12,9 @@ import {
 } from '../../../contract/marketing.ts';
 import { ActionButton, changeAround } from '../../kit/actions/index.ts';
 import { RowButton } from '../../kit/page/index.ts';
-import { discountPreview, discountText, priceText, typedDiscount } from '../discounts.ts';
 import { marketingItemKey } from '../items.ts';
 import { useOpenPlan } from '../open-plan-context.ts';
+import { discountPreview, discountText, priceText, typedDiscount } from '../typed-discounts.ts';
 import { CellField } from './cell-field.tsx';
 import { changeDiscount, changeItem } from './change-items.ts';
 

@@ -1,8 +1,8 @@
 import { Checkbox } from 'antd';
 import { hasExtraAmounts, type MarketingPlanForm } from '../../../contract/marketing.ts';
 import { TypedInput } from '../../kit/typed-input.tsx';
-import { discountText, typedReduction } from '../discounts.ts';
 import { useOpenPlan } from '../open-plan-context.ts';
+import { discountText, typedReduction } from '../typed-discounts.ts';
 
 /** Reductions beside those of the products. */
 export function Extras({ form }: { form: MarketingPlanForm }) {

@@ -7,7 +7,7 @@ import type { MarketingPlanForm } from '../../../contract/marketing.ts';
 import { startSidecar, testRoot, writeScript } from '../../../sidecar/test-process.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { normalizeMarketingForm, switchMarketingKind } from '../change-form.ts';
-import { newMarketingItem } from '../items.ts';
+import { newMarketingItem } from '../new-item.ts';
 import { createOpenPlan } from '../open-plan.ts';
 import { OpenPlanContext } from '../open-plan-context.ts';
 import { PlanForm } from './index.tsx';

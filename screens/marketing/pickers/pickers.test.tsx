@@ -10,7 +10,7 @@ import type {
   MarketingProduct,
 } from '../../../contract/marketing.ts';
 import { typeInto } from '../../kit/test-typing.ts';
-import { newMarketingItem } from '../items.ts';
+import { newMarketingItem } from '../new-item.ts';
 import { MarketingProductPicker, MarketingSkuPicker } from './index.tsx';
 import { matchesProductQuery } from './matches-product-query.ts';
 

@@ -11,7 +11,7 @@ import { type StoreRecord, storeLabel } from '../../../contract/stores.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { ListTime } from '../../kit/list-time.tsx';
 import { EmptyState, FailedState, NoMatchState, ReadContent } from '../../kit/page/index.ts';
-import { newMarketingItem } from '../items.ts';
+import { newMarketingItem } from '../new-item.ts';
 import { matchesProductQuery } from './matches-product-query.ts';
 import { useCatalog } from './use-catalog.ts';
 

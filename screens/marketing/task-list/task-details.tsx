@@ -2,7 +2,7 @@ import { Alert, Table, type TableColumnType, Typography } from 'antd';
 import type { MarketingTask } from '../../../contract/marketing.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { OriginalText } from '../../kit/original-text.tsx';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { taskNews } from '../task-news.ts';
 import { TaskStatus } from './task-status.tsx';
 

@@ -1,5 +1,5 @@
 import { userErrorText } from '../../kit/error-text.ts';
-import { StatusTag, statusTone } from '../../kit/tones.tsx';
+import { StatusTag, statusTone } from '../../kit/state-colors.tsx';
 import { useIsManual } from '../open-plan-context.ts';
 import { taskStatus } from '../task-news.ts';
 

@@ -1,5 +1,5 @@
 import { KEY_REFUSED } from '../../../contract/images/single-image.ts';
-import { IF_TRUSTED } from '../../../contract/phrases.ts';
+import { IF_TRUSTED } from '../../../contract/recognized-messages.ts';
 import { sellerText } from '../../../contract/seller-texts.ts';
 
 /** What the seller can change in the image channel, by the words that a reason then has. */

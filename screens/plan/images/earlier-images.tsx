@@ -1,5 +1,5 @@
 import { Image } from 'antd';
-import type { ConnectorPlanView } from '../../../contract/images/production.ts';
+import type { ConnectorPlanView } from '../../../contract/images/making.ts';
 import { localImageUrl } from '../../kit/local-image.ts';
 import { Card } from '../../kit/page/index.ts';
 import '../photos/photos.css';

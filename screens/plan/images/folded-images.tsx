@@ -1,6 +1,6 @@
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { Card } from '../../kit/page/index.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import type { ImageProgress } from '../image-progress.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import { openSet } from './oneclick/open-sets.ts';

@@ -1,5 +1,5 @@
 import { plainPurpose } from '../../../contract/images/drawn-images.ts';
-import type { ImageSlot, SlotRecipe } from '../../../contract/images/suite.ts';
+import type { ImageSlot, SlotRecipe } from '../../../contract/images/planned-image.ts';
 import { linesOf } from '../../../contract/images/texts.ts';
 import type { WallFrame } from './wall.tsx';
 

@@ -1,15 +1,15 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { areAllDrawn } from '../../../contract/images/drawn-images.ts';
-import { plannedImages } from '../../../contract/images/planned-images.ts';
+import { plannedImages } from '../../../contract/images/plan-draft.ts';
 import { hasMainPhoto, photosOf } from '../../../contract/products/photos.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import type { PlannedJob } from '../open-product/index.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
-import { addPhotos, PHOTOS_PLACE } from '../photos/product-photos.ts';
+import { addPhotos, PHOTOS_PLACE } from '../photos/change-photos.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
-import { areChosenInEditor, lacksMethod, planImages, SUITE_PLACE } from './edited-draft.ts';
+import { areChosenInEditor, lacksMethod, planImages, SUITE_PLACE } from './edit-planned-images.ts';
 import { Notices } from './notices.tsx';
 import { ImageStep } from './suite-bar.tsx';
 

@@ -3,7 +3,7 @@ import type { Outcome } from '../open-product/index.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import type { Editor } from '../plan-editor/editor.ts';
 import { UnreadChannels } from '../unread-channels.tsx';
-import { SUITE_PLACE } from './edited-draft.ts';
+import { SUITE_PLACE } from './edit-planned-images.ts';
 
 /** What the last click has come to, and what has to be settled before the next one. */
 export function Notices({ editor }: { editor: Editor }) {

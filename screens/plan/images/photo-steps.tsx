@@ -1,7 +1,7 @@
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import type { PlannedJob } from '../open-product/index.ts';
-import { photoStep, skusWithoutPhoto } from '../photos/product-photos.ts';
+import { photoStep, skusWithoutPhoto } from '../photos/skus-without-photo.ts';
 
 interface Props {
   job: PlannedJob;

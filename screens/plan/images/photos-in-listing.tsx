@@ -1,24 +1,20 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { useState } from 'react';
-import { skuLabel } from '../../../contract/listings/drafts.ts';
 import { photoId, photosOf } from '../../../contract/products/photos.ts';
+import { skuLabel } from '../../../contract/skus/shown-name.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import type { PlannedJob } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
+import { addPhotos, PHOTOS_PLACE } from '../photos/change-photos.ts';
 import { ChoosePhoto } from '../photos/choose-photo.tsx';
-import {
-  addPhotos,
-  listedPhotos,
-  PHOTOS_PLACE,
-  picturesOfSkus,
-  skusWithoutPhoto,
-} from '../photos/product-photos.ts';
+import { listedPhotos } from '../photos/listed-photos.ts';
 import { SkuPhoto } from '../photos/sku-photo.tsx';
+import { picturesOfSkus, skusWithoutPhoto } from '../photos/skus-without-photo.ts';
 import { ProductPhoto, useProductPhotos } from '../photos/small-pictures.tsx';
-import { POLICY_PLACE } from '../plan-editor/policy.ts';
+import { POLICY_PLACE } from '../plan-editor/publishing-settings.ts';
 import type { SectionProps } from '../sections/section.ts';
 import { PhotoSteps } from './photo-steps.tsx';
 import './photos-in-listing.css';

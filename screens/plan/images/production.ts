@@ -1,14 +1,11 @@
+import type { ConnectorPlanView } from '../../../contract/images/making.ts';
 import { withParts } from '../../../contract/images/painted-parts.ts';
-import type { ConnectorPlanView } from '../../../contract/images/production.ts';
-import { type ImageSlot, isWaiting } from '../../../contract/images/suite.ts';
 import { invokeInBackground } from '../../kit/command.ts';
-import { same } from '../../kit/merge-changes.ts';
 import { usePolled } from '../../kit/polling.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import { imageOrder } from '../image-source.ts';
-import type { PlannedJob, ProductState } from '../open-product/index.ts';
-import { isHandedOver } from './edited-draft.ts';
+import type { PlannedJob } from '../open-product/index.ts';
 
 const POLL_MS = 3000;
 
@@ -61,27 +58,4 @@ export function useProduction(job: PlannedJob): Production {
     }),
   );
   return { plans, plan, pictures, failure, read };
-}
-
-/**
- * Whether the ordered images are still those that the seller has planned. Others have to be ordered first. With `orGoesOn`,
- * some may have got what they lacked since: the order is good without them.
- */
-export function isOrderCurrent(
-  { job, unsaved }: Pick<ProductState, 'job' | 'unsaved'>,
-  { orGoesOn = false } = {},
-): boolean {
-  const order = job && imageOrder(job);
-  if (!order || order.state === 'stale') return false;
-  const { image_draft: draft, adopted } = job.preparation.operation_plan ?? {};
-  if (!draft || isHandedOver(job)) return true;
-  const waited = new Set(orGoesOn ? adopted?.images?.filter(isWaiting).map(({ id }) => id) : []);
-  const planned = draft.images.filter(({ id }) => !waited.has(id));
-  return !unsaved.image_draft && same(planned.flatMap(ordered), adopted?.images?.flatMap(ordered));
-}
-
-/** What the seller decides about an image. One that waits for something isn't ordered. */
-function ordered(image: ImageSlot): object[] {
-  const { id, copy, scene, manual_theme, reference_ids, style_ref_ids } = image;
-  return isWaiting(image) ? [] : [{ id, copy, scene, manual_theme, reference_ids, style_ref_ids }];
 }

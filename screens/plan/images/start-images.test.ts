@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { act } from 'react';
-import { type DraftForm, emptySku } from '../../../contract/listings/drafts.ts';
-import { SIDECAR_ENDED } from '../../../contract/phrases.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import type { ProductPlanRecord } from '../../../contract/products/plan.ts';
 import type { ProductData } from '../../../contract/products/preparation.ts';
+import { SIDECAR_ENDED } from '../../../contract/recognized-messages.ts';
+import { emptySku } from '../../../contract/skus/new-sku.ts';
 import { createOpenProduct } from '../open-product/index.ts';
-import { SUITE_PLACE } from './edited-draft.ts';
+import { SUITE_PLACE } from './edit-planned-images.ts';
 import { continueImages, startImages } from './start-images.ts';
 
 interface Payload {

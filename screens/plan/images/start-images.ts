@@ -2,21 +2,20 @@ import type { PayloadOf } from '../../../contract/commands/index.ts';
 import { type ChannelIdentity, isSameChannel } from '../../../contract/images/channels.ts';
 import type { ExtraRetry, RejectedSlot } from '../../../contract/images/decisions.ts';
 import { areDesigned } from '../../../contract/images/drawn-images.ts';
+import type { ConnectorPlanView } from '../../../contract/images/making.ts';
 import { withParts } from '../../../contract/images/painted-parts.ts';
-import { plannedImages } from '../../../contract/images/planned-images.ts';
-import type { ConnectorPlanView } from '../../../contract/images/production.ts';
+import { plannedImages } from '../../../contract/images/plan-draft.ts';
 import { sellerText } from '../../../contract/seller-texts.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
-import { NO_LIMIT, READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
+import { NO_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
+import { placeOfWord } from '../forbidden-word-texts.ts';
 import { imageOrder } from '../image-source.ts';
-import { placeOfWord } from '../image-words.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
-import { failureOutcome } from '../open-product/outcomes.ts';
 import { finishBasics } from '../sections/basic/finish-basics.ts';
-import { DESIGNED, draftContent, SUITE_PLACE, saveDraft } from './edited-draft.ts';
-import { isOrderCurrent } from './production.ts';
-import { placeOf, takeStep } from './steps.ts';
+import { DESIGNED, draftContent, SUITE_PLACE, saveDraft } from './edit-planned-images.ts';
+import { isOrderCurrent } from './order-still-fits.ts';
+import { placeOf, takeStep } from './step-under-way.ts';
 
 /**
  * Orders the planned images, and has them made when the seller agrees to the costs. Each step can be repeated: after an
@@ -131,12 +130,4 @@ async function run(
   // The images were ordered anew, because the product has changed.
   await product.read();
   product.tell(SUITE_PLACE, { kind: 'warning', text: sellerText(notice) });
-}
-
-/** The image that is under way is still finished. */
-export async function pausePlan(product: OpenProduct, plan_id: string): Promise<void> {
-  product.tell(SUITE_PLACE, null);
-  await invokeInBackground('sop.image_pause', { plan_id }, READ_LIMIT).catch(failure =>
-    product.tell(SUITE_PLACE, failureOutcome(failure)),
-  );
 }

@@ -1,5 +1,8 @@
 import { invokeInBackground } from '../../kit/command.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
+import type { OpenProduct } from '../open-product/index.ts';
+import { failureOutcome } from '../open-product/outcomes.ts';
+import { SUITE_PLACE } from './edit-planned-images.ts';
 import { readPlans } from './production.ts';
 
 /** Most images take less. The others may take five minutes, and nobody should have to wait that long for an answer. */
@@ -19,4 +22,12 @@ export async function stopImages(id: string): Promise<void> {
     if (Date.now() >= deadline) throw new Error(STILL_MADE);
     await new Promise(resolve => setTimeout(resolve, READ_MS));
   }
+}
+
+/** The image that is under way is still finished. */
+export async function pausePlan(product: OpenProduct, plan_id: string): Promise<void> {
+  product.tell(SUITE_PLACE, null);
+  await invokeInBackground('sop.image_pause', { plan_id }, READ_LIMIT).catch(failure =>
+    product.tell(SUITE_PLACE, failureOutcome(failure)),
+  );
 }

@@ -1,7 +1,7 @@
 import { LoadingOutlined, PictureOutlined } from '@ant-design/icons';
 import type { ReactNode } from 'react';
-import { IMAGE_KINDS, type ImageKind, KIND_NAMES } from '../../../contract/images/suite.ts';
-import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { IMAGE_KINDS, type ImageKind, KIND_NAMES } from '../../../contract/images/planned-image.ts';
+import { StatusTag, type Tone } from '../../kit/state-colors.tsx';
 import './wall.css';
 
 /** One image on the wall: what is planned for it, and later the image itself. Its place never changes. */

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 import type { DraftForm } from '../../../contract/listings/drafts.ts';
-import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { JobView } from '../../../contract/products/listing-jobs.ts';
+import { REVISION_CONFLICT } from '../../../contract/recognized-messages.ts';
 import { runTrackedAction } from '../../kit/actions/index.ts';
 import { dropOpenText, noteOpenText } from '../../kit/unsaved-texts.ts';
 import { closedReason } from '../sections/closed-reason.ts';

@@ -1,9 +1,10 @@
 import type { PageCommand, PayloadOf, ResultOf } from '../../../contract/commands/index.ts';
 import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import { leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { JobView } from '../../../contract/products/listing-jobs.ts';
 import type { ShownProduct } from '../../../contract/products/preparation.ts';
+import { REVISION_CONFLICT } from '../../../contract/recognized-messages.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { type ChangeForm, patchedForm } from '../../builder/draft-editor/index.ts';
 import { type Ask, activeAction } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -25,7 +26,7 @@ import {
 } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { isTypingTaken, mayLeaveTyping, settleTyping } from '../../kit/unsaved-texts.ts';
-import { type Content, changesOf, contentOf, saysTheSame, withEdits } from './content.ts';
+import { type Content, changesOf, contentOf, saysTheSame, withEdits } from './editable-fields.ts';
 import { leaveQuestion } from './leave-question.ts';
 import { failureOutcome, STOPPED } from './outcomes.ts';
 import { productPlanRecordOk } from './record-shape.ts';

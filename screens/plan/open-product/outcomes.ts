@@ -1,4 +1,5 @@
-import { leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { REVISION_CONFLICT } from '../../../contract/recognized-messages.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { Outcome } from './state.ts';

@@ -1,5 +1,5 @@
 import type { AcceptanceTexts, RejectedSlot } from '../../../contract/images/decisions.ts';
-import type { ListedImagePlan } from '../../../contract/images/plans.ts';
+import type { ListedImagePlan } from '../../../contract/images/saved-plans.ts';
 import type { StoreStyleVisual } from '../../../contract/images/store-styles.ts';
 import type { DraftAsset, DraftAttribute, DraftForm } from '../../../contract/listings/drafts.ts';
 import type { CopyValues } from '../../../contract/products/copy-skills.ts';
@@ -7,10 +7,10 @@ import { EDITABLE_JOB_STATES, type JobView } from '../../../contract/products/li
 import type { ExecutionPolicy } from '../../../contract/products/plan.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/products/preparation.ts';
 import { followedState } from '../../kit/followed-state.ts';
-import type { DraftEdits } from '../images/edited-draft.ts';
+import type { DraftEdits } from '../images/edit-planned-images.ts';
 import type { DetailWish } from '../plan-editor/images/detail-images.ts';
 import type { T1Form } from '../plan-editor/images/marketing-form.ts';
-import { type Content, contentOf } from './content.ts';
+import { type Content, contentOf } from './editable-fields.ts';
 
 /** A product's job as the plan's pages show it. The two revisions belong to its draft and to its preparation. */
 export interface PlannedJob extends JobView {

@@ -1,7 +1,7 @@
 import { DownOutlined } from '@ant-design/icons';
 import type { MenuProps } from 'antd';
 import type { Ref } from 'react';
-import type { PhotoRole } from '../../../contract/products/attachments.ts';
+import type { PhotoRole } from '../../../contract/products/photo-roles.ts';
 import { MenuButton } from '../../kit/actions/index.ts';
 import { PhotoThumb } from './photo-thumb.tsx';
 import { ROLES } from './roles.ts';

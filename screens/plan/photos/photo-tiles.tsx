@@ -1,13 +1,13 @@
 import { UploadOutlined } from '@ant-design/icons';
 import { type ReactNode, useState } from 'react';
-import type { PlanMaterial } from '../../../contract/images/plans.ts';
-import type { PhotoRole } from '../../../contract/products/attachments.ts';
+import type { PlanMaterial } from '../../../contract/images/plan-draft.ts';
 import { isSmallPhoto } from '../../../contract/products/photo-fault.ts';
+import type { PhotoRole } from '../../../contract/products/photo-roles.ts';
 import { photoOfSku } from '../../../contract/products/photos.ts';
 import { LargePhotos } from '../../kit/large-photos.tsx';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
+import { replacePhoto, setRole } from './change-photos.ts';
 import { PhotoTile } from './photo-tile.tsx';
-import { replacePhoto, setRole } from './product-photos.ts';
 import { LOST, ROLES, TOO_SMALL } from './roles.ts';
 import { distinctNames } from './sku-names.ts';
 

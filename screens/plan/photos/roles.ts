@@ -1,4 +1,4 @@
-import { PHOTO_ROLE_NAMES, type PhotoRole } from '../../../contract/products/attachments.ts';
+import { PHOTO_ROLE_NAMES, type PhotoRole } from '../../../contract/products/photo-roles.ts';
 
 interface RoleTexts {
   /** Below a photo. */

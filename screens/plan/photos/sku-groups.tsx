@@ -1,5 +1,6 @@
 import { Checkbox } from 'antd';
-import { type DraftSku, skuLabel } from '../../../contract/listings/drafts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
+import { skuLabel } from '../../../contract/skus/shown-name.ts';
 
 interface Props {
   /** The SKUs that still lack a photo. */

@@ -1,4 +1,5 @@
-import { type DraftSku, skuLabel } from '../../../contract/listings/drafts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
+import { skuLabel } from '../../../contract/skus/shown-name.ts';
 
 /** In characters. Fewer are no help, and often belong to the word before or after them. */
 const SHORTEST_SHARED = 3;

@@ -1,4 +1,4 @@
-import type { PlanMaterial } from '../../../contract/images/plans.ts';
+import type { PlanMaterial } from '../../../contract/images/plan-draft.ts';
 import { RowButton } from '../../kit/page/index.ts';
 import { ProductPhoto } from './small-pictures.tsx';
 

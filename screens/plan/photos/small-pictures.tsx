@@ -1,6 +1,6 @@
 import { Image } from 'antd';
 import { useEffect } from 'react';
-import type { PlanMaterial } from '../../../contract/images/plans.ts';
+import type { PlanMaterial } from '../../../contract/images/plan-draft.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { localImageUrl } from '../../kit/local-image.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';

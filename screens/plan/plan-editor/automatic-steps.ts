@@ -1,18 +1,18 @@
 import type { ImageStart } from '../../../contract/products/listing-jobs.ts';
-import { publishDay } from '../../builder/usual-target.ts';
+import { publishDay } from '../../builder/usual-stores-and-day.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { PLAN_PLACE } from '../generate-plan.ts';
 import { BEGIN_IMAGES } from '../image-progress.ts';
 import type { OpenProduct } from '../open-product/index.ts';
-import { differences } from './differences.ts';
+import { differences } from './changes-since-adoption.ts';
 import { type Editor, settled } from './editor.ts';
 import { listingProgress, missingImages } from './listing-progress.ts';
 import type { Step, Steps } from './next-step.ts';
-import { policyProblem } from './policy.ts';
+import { policyProblem } from './publishing-settings.ts';
 import { planFacts } from './shown-plan.ts';
-import { storeVerdict, verifyStore } from './store-verdict.ts';
+import { storeVerdict, verifyStore } from './store-requirements.ts';
 import { unsavedStep } from './unsaved.ts';
 import { readRules, takeWay, wayOut } from './where-to-settle.ts';
 

@@ -2,9 +2,9 @@ import { useMemo } from 'react';
 import type { Navigate } from '../../kit/navigate.ts';
 import { settleTyping } from '../../kit/unsaved-texts.ts';
 import { useCategoryRules } from '../category-rules.ts';
-import { type ImageChannels, useImageChannels } from '../image-source.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
+import { type ImageChannels, useImageChannels } from '../usable-channels.ts';
 import { type PlanFacts, planFacts, shownPlan } from './shown-plan.ts';
 
 /** The parts of the plan editor, in the order in which they are listed. */

@@ -4,7 +4,7 @@ import type { ProductPlan } from '../../../contract/products/plan.ts';
 import { ClosedReasonContext } from '../../kit/actions/index.ts';
 import { EmptyState, FailedState, LoadingState } from '../../kit/page/index.ts';
 import { startPolling } from '../../kit/polling.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { PLAN_PLACE } from '../generate-plan.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';

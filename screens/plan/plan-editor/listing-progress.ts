@@ -7,7 +7,7 @@ import {
 } from '../../../contract/products/plan.ts';
 import type { ReadinessIssue } from '../../../contract/products/preparation.ts';
 import { groupedErrorText } from '../../kit/error-text.ts';
-import type { Tone } from '../../kit/tones.tsx';
+import type { Tone } from '../../kit/state-colors.tsx';
 import { imageProgress } from '../image-progress.ts';
 import type { PlannedJob } from '../open-product/index.ts';
 

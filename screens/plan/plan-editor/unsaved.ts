@@ -1,8 +1,8 @@
 import { same } from '../../kit/merge-changes.ts';
-import { saveDraft } from '../images/edited-draft.ts';
+import { saveDraft } from '../images/edit-planned-images.ts';
 import type { OpenProduct, PlannedJob, UnsavedInput } from '../open-product/index.ts';
 import { INPUT_NAMES } from '../open-product/leave-question.ts';
-import { unsavedTexts } from '../plan-sections.ts';
+import { unsavedTexts } from '../steps-before-adoption.ts';
 import type { Editor, EditorPart } from './editor.ts';
 import { marketingSlots } from './images/marketing-form.ts';
 import type { Steps } from './next-step.ts';

@@ -1,11 +1,11 @@
 import { Select } from 'antd';
 import type { ImageChange, ImageEntry, ImageSlot } from '../../../contract/rounds/state.ts';
 import { RowMenu } from '../../kit/page/index.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { useIsClosed } from '../closed-reason.ts';
 import { CHANGE_TAGS, NextStepButton, PlacedImage } from '../image-place.tsx';
 import { LinkButton } from '../link-button.tsx';
-import { canQueryFirst, canRestoreAi, movedOrder } from '../slot-work.ts';
+import { canQueryFirst, canRestoreAi, movedOrder } from '../main-images.ts';
 import { useOpenRound } from '../use-round.ts';
 
 interface Props {

@@ -4,7 +4,7 @@ import type { ImageEntry } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { useIsClosed } from '../closed-reason.ts';
 import { NO_KEY, useImagePayer } from '../image-payer.ts';
-import { missingImages, shownSlots } from '../slot-work.ts';
+import { missingImages, shownSlots } from '../main-images.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
 

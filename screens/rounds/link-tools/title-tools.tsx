@@ -1,9 +1,9 @@
 import { Input } from 'antd';
-import { typedTitle } from '../../../contract/listings/typed-texts.ts';
+import { typedTitle } from '../../../contract/listings/emoji-and-length.ts';
 import type { TitleEntry } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { useTypedText } from '../../kit/typed-text.ts';
 import { useIsClosed } from '../closed-reason.ts';
 import { LinkButton } from '../link-button.tsx';

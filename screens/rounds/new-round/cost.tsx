@@ -1,4 +1,4 @@
-import { IMAGES_OF_LINK } from '../../../contract/rounds/state.ts';
+import { IMAGES_OF_LINK } from '../../../contract/limits.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { type ImagePayer, NO_KEY } from '../image-payer.ts';
 

@@ -7,7 +7,7 @@ import { ActionButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { localImageUrl } from '../../kit/local-image.ts';
 import { FailedState, LoadingState } from '../../kit/page/index.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import type { ChoiceProps } from './round-choice.ts';
 
 /** In a lower window, the seller unfolds the facts of the product. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
-import { leavesDoubt } from '../../../contract/phrases.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { testRound } from '../test-round.ts';
 import { createOpenRound } from './index.ts';
 

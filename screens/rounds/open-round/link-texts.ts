@@ -1,7 +1,7 @@
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { RoundAnswer } from '../../../contract/rounds/actions.ts';
 import type { LinkJob, LinkState, SharedSkuWork } from '../../../contract/rounds/sku-texts.ts';
 import type { SkuCopyDraftChange } from '../../../contract/skus/texts.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import type { RunSkuCopy } from '../../builder/sku-copy/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';

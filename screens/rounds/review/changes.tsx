@@ -4,8 +4,8 @@ import type { ImageChange, ImageEntry, ImageSlot, SkuTextRow } from '../../../co
 import { RunButton, useFocusInPlace } from '../../kit/actions/index.ts';
 import { useIsClosed } from '../closed-reason.ts';
 import { PlacedImage } from '../image-place.tsx';
-import { nextStep } from '../next-step.ts';
 import { changesPlace, newImagePlace } from '../places.ts';
+import { nextStep } from '../redraw-image.ts';
 import { TitleLength } from '../title-length.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { imageFailureText } from './failures.ts';

@@ -1,11 +1,11 @@
 import { KEY_REFUSED, QUOTA_USED_UP, SERVICE_BUSY } from '../../../contract/images/single-image.ts';
-import {
-  IMAGES_OF_LINK,
-  type ImageSlot,
-  type ImageSlotRequest,
-  type MultiLinkPlanState,
-  type SkuEntry,
-  type TitleEntry,
+import { IMAGES_OF_LINK } from '../../../contract/limits.ts';
+import type {
+  ImageSlot,
+  ImageSlotRequest,
+  MultiLinkPlanState,
+  SkuEntry,
+  TitleEntry,
 } from '../../../contract/rounds/state.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { BUILTIN_REFUSALS } from '../../kit/payer.ts';

@@ -1,12 +1,12 @@
 import { Alert } from 'antd';
 import { EmptyState, FailedState, LoadingState } from '../../kit/page/index.ts';
 import type { OpenRound } from '../open-round/index.ts';
+import { PublishedRound } from '../published-round/index.tsx';
 import { RoundFailure } from '../round-failure.tsx';
-import { PublishedRound } from '../snapshot/index.tsx';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { FailuresNotice } from './failures-notice.tsx';
 import { ReviewedLink } from './link.tsx';
-import { StandingLine } from './standing-line.tsx';
+import { StandingLine } from './progress-line.tsx';
 import { useSteadyContent } from './steady-content.ts';
 import './review.css';
 

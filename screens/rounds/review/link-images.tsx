@@ -2,7 +2,7 @@ import { Tooltip } from 'antd';
 import { memo } from 'react';
 import type { ImageEntry } from '../../../contract/rounds/state.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { CHANGE_TAGS, NextStepButton, PlacedImage, type PlaceProps } from '../image-place.tsx';
 import { goTo, newImagePlace } from '../places.ts';
 import { useRound } from '../use-round.ts';

@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { rangeText } from '../../../contract/money.ts';
 import type { SkuEntry, TitleEntry, WorkState } from '../../../contract/rounds/state.ts';
 import { ClosedReasonContext, RunButton } from '../../kit/actions/index.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { ChangedText } from '../changed-text.tsx';
 import { roundClosedReason } from '../closed-reason.ts';
 import { LinkButton } from '../link-button.tsx';
@@ -12,7 +12,7 @@ import { TitleLength } from '../title-length.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { LinkChanges } from './changes.tsx';
 import { LinkImages } from './link-images.tsx';
-import { PHASE_TAGS, phaseOfLink } from './standing.ts';
+import { PHASE_TAGS, phaseOfLink } from './progress.ts';
 
 /** The rows that show how the texts have changed. All of them are below “高级”. */
 const SHOWN_ROWS = 2;

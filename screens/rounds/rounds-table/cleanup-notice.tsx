@@ -1,6 +1,6 @@
 import { Alert } from 'antd';
 import { changeAround } from '../../kit/actions/index.ts';
-import { ROUND_PHASE_LABELS } from './standing.ts';
+import { ROUND_PHASE_LABELS } from './state-labels.ts';
 import { useRoundsTable, useTableState } from './use-table.ts';
 
 /** After the program has ended in the middle of a start: what has become of its links. */

@@ -8,9 +8,9 @@ import type {
 } from '../../../contract/rounds/publishing.ts';
 import { ActionButton, useFocusInPlace } from '../../kit/actions/index.ts';
 import { ListTime } from '../../kit/list-time.tsx';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { Reason } from './reason.tsx';
-import { closedReason, executionLabel, ROUND_PHASE_TONES, storeLabel } from './standing.ts';
+import { closedReason, executionLabel, ROUND_PHASE_TONES, storeLabel } from './state-labels.ts';
 import { LoginContext, useRoundsTable, useTableState } from './use-table.ts';
 
 /** Below the row of a round: how each link does in each store. */

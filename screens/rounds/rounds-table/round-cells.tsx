@@ -7,10 +7,10 @@ import { ActionButton, focusPart, useFocusInPlace } from '../../kit/actions/inde
 import { FirstImage } from '../../kit/first-images.tsx';
 import { ListTime } from '../../kit/list-time.tsx';
 import { RowActions, RowButton, RowMenu } from '../../kit/page/index.ts';
-import { StatusTag } from '../../kit/tones.tsx';
-import { chosenLinks } from './choice.ts';
+import { StatusTag } from '../../kit/state-colors.tsx';
+import { chosenLinks } from './links-to-start.ts';
 import { Reason } from './reason.tsx';
-import { closedReason, ROUND_PHASE_LABELS, ROUND_PHASE_TONES, storeProgress } from './standing.ts';
+import { closedReason, ROUND_PHASE_LABELS, ROUND_PHASE_TONES, storeProgress } from './state-labels.ts';
 import { LoginContext, useRoundsTable, useTableState } from './use-table.ts';
 
 interface Props {

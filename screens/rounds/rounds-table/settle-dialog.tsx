@@ -4,8 +4,8 @@ import { useState } from 'react';
 import type { MultiLinkExecution, MultiLinkTaskRow } from '../../../contract/rounds/publishing.ts';
 import { ActionButton, ActionForm, ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { FailureAlert } from '../../kit/failure-alert.tsx';
-import { findUnclear } from './choice.ts';
-import { storeLabel } from './standing.ts';
+import { findUnclear } from './links-to-start.ts';
+import { storeLabel } from './state-labels.ts';
 import { useRoundsTable, useTableState } from './use-table.ts';
 
 interface Found {

@@ -6,9 +6,9 @@ import { ActionButton, focusPart, useFocusReturn } from '../../kit/actions/index
 import { DateField } from '../../kit/date-field.tsx';
 import { StoreSelect } from '../../kit/store-select.tsx';
 import { LastFailure } from '../last-failure.tsx';
-import { chosenStart, commonStores, isIn } from './choice.ts';
 import type { MultiLinkTaskTableProps } from './index.tsx';
-import { storeLabel } from './standing.ts';
+import { chosenStart, commonStores, isIn } from './links-to-start.ts';
+import { storeLabel } from './state-labels.ts';
 import type { RoundsTableState } from './table.ts';
 import { useRoundsTable, useTableState } from './use-table.ts';
 

@@ -9,8 +9,8 @@ import type {
   RoundPhase,
 } from '../../../contract/rounds/publishing.ts';
 import type { Question } from '../../kit/actions/index.ts';
-import { chosenStart, commonStores } from './choice.ts';
-import { storeProgress } from './standing.ts';
+import { chosenStart, commonStores } from './links-to-start.ts';
+import { storeProgress } from './state-labels.ts';
 import { createRoundsTable } from './table.ts';
 
 interface Sent extends MultiLinkStart {

@@ -17,9 +17,9 @@ import { tellFailure } from '../../kit/tell-failure.ts';
 import { READ_LIMIT, SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { sendAction } from '../send-action.ts';
-import { chosenStart, findUnclear, type TickedRounds } from './choice.ts';
 import { closeRun, readClosedRuns } from './closed-runs.ts';
-import { inOrder } from './standing.ts';
+import { chosenStart, findUnclear, type TickedRounds } from './links-to-start.ts';
+import { inOrder } from './row-order.ts';
 import { createStarts } from './starts.ts';
 
 export interface RoundsTableState extends TickedRounds {

@@ -4,8 +4,8 @@ import { ActionButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { readStored, SELECTED_PLAN } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
-import { openProductPlanDialog } from '../../plan/intake/open-dialog.ts';
-import { isPlanPage } from '../pages.tsx';
+import { openProductPlanDialog } from '../../plan/new-product-dialog/open-dialog.ts';
+import { isPlanPage } from '../menu/menu-entries.tsx';
 import { LAST_WORK } from '../use-navigation.ts';
 
 /** Begins a product, or goes on with the last one. Who comes back after a day wouldn't know on which page it is. */

@@ -8,8 +8,8 @@ import { LoadingState, SampleNote } from '../../kit/page/index.ts';
 import { useSampleStores } from '../../kit/sample-stores.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
+import { RUNS_ICON } from '../menu/menu-entries.tsx';
 import { onDemand } from '../on-demand.ts';
-import { RUNS_ICON } from '../pages.tsx';
 import type { Status } from '../running-step.ts';
 import './home.css';
 

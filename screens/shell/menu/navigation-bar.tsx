@@ -1,6 +1,7 @@
 import { PAGE_NAMES, type PageKey, PLAN_PAGES } from '../../../contract/pages.ts';
 import type { Navigate } from '../../kit/navigate.ts';
-import { isPlanPage, NAV_ENTRIES, PAGE_DESCRIPTIONS } from '../pages.tsx';
+import { PAGE_DESCRIPTIONS } from '../page-descriptions.ts';
+import { isPlanPage, NAV_ENTRIES } from './menu-entries.tsx';
 import './navigation.css';
 
 const MENU = NAV_ENTRIES.filter(entry => entry.key !== 'version');

@@ -6,8 +6,8 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { Card, FailedNotice } from '../../kit/page/index.ts';
 import { usePolled } from '../../kit/polling.ts';
+import { statusTone } from '../../kit/state-colors.tsx';
 import { READ_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
-import { statusTone } from '../../kit/tones.tsx';
 
 const POLL_MS = 4000;
 

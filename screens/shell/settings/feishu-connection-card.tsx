@@ -8,8 +8,8 @@ import { connectionForm } from '../../kit/connection-form.ts';
 import { openFeishuManual } from '../../kit/feishu-manual.ts';
 import { Card, FailedNotice } from '../../kit/page/index.ts';
 import { useSampleStores } from '../../kit/sample-stores.ts';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { tellFailure } from '../../kit/tell-failure.ts';
-import { StatusTag } from '../../kit/tones.tsx';
 import { useAnswer } from '../../kit/use-answer.ts';
 import { FeishuConnectionForm } from './feishu-connection-form.tsx';
 

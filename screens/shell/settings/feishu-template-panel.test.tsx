@@ -3,7 +3,7 @@ import { afterEach, test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../../contract/recognized-messages.ts';
 import type { TemplateStatus } from '../../../contract/settings.ts';
 import { fireWindowEvent } from '../../kit/window-events.ts';
 import { FeishuTemplatePanel } from './feishu-template-panel.tsx';

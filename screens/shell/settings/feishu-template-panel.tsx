@@ -1,7 +1,8 @@
 import { ReadOutlined, ReloadOutlined, ToolOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { leavesDoubt, NO_TABLES_YET, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
+import { NO_TABLES_YET, SETUP_REQUIRED_PHRASE } from '../../../contract/recognized-messages.ts';
 import type { TemplateStatus } from '../../../contract/settings.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { redactSecrets } from '../../kit/error-text.ts';
 import { MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { TemplateStatus } from '../../../contract/settings.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { redactSecrets, userErrorText } from '../../kit/error-text.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';

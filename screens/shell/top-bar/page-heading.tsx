@@ -1,5 +1,5 @@
 import { PAGE_NAMES, type PageKey } from '../../../contract/pages.ts';
-import { PAGE_DESCRIPTIONS } from '../pages.tsx';
+import { PAGE_DESCRIPTIONS } from '../page-descriptions.ts';
 
 /** The id of the place that a notice can take. While one is there, the description is hidden. */
 export const NOTICE_PLACE = 'page-notice';

@@ -1,7 +1,7 @@
 import { APP_TITLE, type AppInfo } from '../../../contract/app.ts';
 import type { PageKey } from '../../../contract/pages.ts';
 import type { Navigate } from '../../kit/navigate.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { RobotIcon } from '../robot-icon.tsx';
 import type { Status } from '../running-step.ts';
 import { PageHeading } from './page-heading.tsx';

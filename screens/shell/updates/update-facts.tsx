@@ -2,7 +2,7 @@ import { Alert } from 'antd';
 import type { ReactNode } from 'react';
 import type { UpdateState } from '../../../contract/updates.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 
 /** The phase of the update. The bar is beside the text, so that nothing moves when a download begins. */
 export function UpdateProgress({ update, children }: { update: UpdateState; children: ReactNode }) {

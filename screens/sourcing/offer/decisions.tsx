@@ -1,7 +1,7 @@
 import { Checkbox, Input, Select } from 'antd';
 import { memo, useId } from 'react';
 import { typedNumber } from '../../../contract/money.ts';
-import { brandOf, qualificationOf } from '../../../contract/sourcing/offer-claims.ts';
+import { brandOf, qualificationOf } from '../../../contract/sourcing/brand-and-certificate.ts';
 import type { ImageMode, SourcingPreview } from '../../../contract/sourcing/preview.ts';
 import { useTypedText } from '../../kit/typed-text.ts';
 import { IMAGE_MODES } from '../image-modes.ts';

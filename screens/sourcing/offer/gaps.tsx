@@ -1,6 +1,6 @@
 import { Alert } from 'antd';
 import { memo } from 'react';
-import { UNREAD } from '../../../contract/phrases.ts';
+import { UNREAD } from '../../../contract/recognized-messages.ts';
 import { sellerText } from '../../../contract/seller-texts.ts';
 import { RowButton } from '../../kit/page/index.ts';
 

@@ -1,6 +1,6 @@
 import { message } from 'antd';
 import { type ReactNode, useRef, useSyncExternalStore } from 'react';
-import { excessSkus, SPECS_KEPT } from '../../../contract/phrases.ts';
+import { excessSkus, SPECS_KEPT } from '../../../contract/recognized-messages.ts';
 import type { OfferGap } from '../../../contract/sourcing/offers.ts';
 import type { SourcingPreview } from '../../../contract/sourcing/preview.ts';
 import type { RecordState } from '../../../contract/sourcing/records.ts';
@@ -13,7 +13,7 @@ import {
   useFocusAfter,
 } from '../../kit/actions/index.ts';
 import { ModelPrice } from '../../kit/page/index.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { isTypingTaken, useIsTyping } from '../../kit/unsaved-texts.ts';
 import { isClosed, type OpenOffer, type OpenOfferState } from '../open-offer.ts';
 import { STATES } from '../record-states.ts';
@@ -21,8 +21,8 @@ import { Category } from './category.tsx';
 import { Decisions } from './decisions.tsx';
 import { Facts } from './facts.tsx';
 import { Gaps, unreadIn } from './gaps.tsx';
-import { Material } from './material.tsx';
 import { Notice } from './notice.tsx';
+import { Material } from './pictures-and-attributes.tsx';
 import { Skus } from './skus.tsx';
 import './offer.css';
 

@@ -1,5 +1,5 @@
 import { Alert, type AlertProps } from 'antd';
-import { leavesDoubt } from '../../../contract/phrases.ts';
+import { leavesDoubt } from '../../../contract/unclear-failures.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { isClosed, type OpenOfferState } from '../open-offer.ts';

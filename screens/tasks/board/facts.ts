@@ -1,7 +1,8 @@
 import { followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
-import { boardState } from './derived.ts';
-import type { BoardFacts, BoardState } from './state.ts';
+import { boardState } from './compute-state.ts';
+import { fittingChoices } from './kept-selection.ts';
+import type { BoardFacts } from './state.ts';
 
 export type FactStore = ReturnType<typeof createFactStore>;
 
@@ -23,16 +24,4 @@ export function createFactStore(opening: BoardFacts) {
       shown.change(keepEqual(shown.state(), next));
     },
   };
-}
-
-/** Removes everything that doesn't exist any more from the seller's choices. Null when everything still exists. */
-function fittingChoices(state: BoardState): Partial<BoardFacts> | null {
-  const { taskRows, selectedRecordIds, visibleRows, currentPage } = state;
-  if (taskRows && !state.taskListBusy && !state.anyExecutionLive) {
-    const shown = new Set(visibleRows);
-    const selected = selectedRecordIds.filter(id => shown.has(id));
-    if (selected.length < selectedRecordIds.length) return { selectedRecordIds: selected };
-  }
-  const lastPage = Math.max(1, Math.ceil(visibleRows.length / state.pageSize));
-  return currentPage > lastPage ? { currentPage: lastPage } : null;
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, mock, test } from 'node:test';
-import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../../contract/recognized-messages.ts';
 import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { type BoardServices, createTaskBoard, dismissLastRun, type TaskBoard } from './index.ts';
 

@@ -7,7 +7,7 @@ import { tellFailure } from '../../kit/tell-failure.ts';
 import { createStarts } from '../start/index.ts';
 import { createFactStore } from './facts.ts';
 import { followLastRun, readLastRun } from './last-run.ts';
-import { CHOSEN_STORES, LAST_TASK_DATE, openingFacts } from './opening.ts';
+import { CHOSEN_STORES, LAST_TASK_DATE, openingFacts } from './opening-day-and-selection.ts';
 import { pollBoard } from './polling.ts';
 import { createReads } from './reads.ts';
 import type { BoardFacts, BoardState, TaskFilters } from './state.ts';

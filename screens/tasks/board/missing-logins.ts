@@ -1,6 +1,5 @@
 import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
-import { statusTone } from '../../kit/tones.tsx';
-import { lackedLogin } from '../task-standing.ts';
+import { statusTone } from '../../kit/state-colors.tsx';
 import { isOfBatch } from './batch-counts.ts';
 import type { BoardFacts, BoardState } from './state.ts';
 
@@ -29,4 +28,12 @@ export function loginsSince(facts: BoardFacts): Pick<BoardState, 'tasksWithoutLo
     tasksWithoutLogin: keys(failed.filter(execution => !isLoggedIn(execution))),
     tasksWithNewLogin: keys(failed.filter(isLoggedIn)),
   };
+}
+
+/** Takes the place of the reason when the store has been logged in since. */
+export const LOGGED_IN_SINCE = '已登录，可以再次上架';
+
+/** Whether an execution has failed because the store was not logged in. */
+export function lackedLogin({ state, error }: TaskExecutionStatus): boolean {
+  return state === '失败' && /登录/.test(error);
 }

@@ -1,9 +1,8 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import { localDay } from '../../../contract/days.ts';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
-import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
-import { byTask } from '../../../contract/task-phases.ts';
-import { OPEN_PHASES, type OpenDay } from '../../../contract/tasks.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../../contract/recognized-messages.ts';
+import { byTask, OPEN_PHASES, type OpenDay } from '../../../contract/task-phases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { CommandErrorDialog } from '../../kit/command-error-dialog.tsx';
 import { userErrorText } from '../../kit/error-text.ts';

@@ -1,15 +1,14 @@
 import type { StoreRecord } from '../../../contract/stores.ts';
-import type { LiveStatus, ProductTaskRow, TaskPhase } from '../../../contract/task-phases.ts';
+import type { LiveStatus, OpenDay, ProductTaskRow, TaskPhase } from '../../../contract/task-phases.ts';
 import type {
   ListingTaskRow,
-  OpenDay,
   PrecheckResult,
   TaskExecutionStatus,
   TaskSchedule,
 } from '../../../contract/tasks.ts';
 import type { Question } from '../../kit/actions/index.ts';
 import type { TaskHandoff } from '../../kit/task-handoff.ts';
-import type { PendingStart } from '../start/protocol.ts';
+import type { PendingStart } from '../start/steps-to-running.ts';
 
 export interface TaskFilters {
   taskQuery: string;

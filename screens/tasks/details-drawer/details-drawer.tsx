@@ -7,7 +7,7 @@ import { userErrorText } from '../../kit/error-text.ts';
 import { useLastOpened } from '../../kit/last-opened.ts';
 import { SampleTag } from '../../kit/page/index.ts';
 import type { Product } from '../board/index.ts';
-import { taskStanding } from '../task-standing.ts';
+import { taskStanding } from '../state-words.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { LinksOfStore } from './links-of-store.tsx';
 import { TaskActions } from './task-actions.tsx';

@@ -3,9 +3,10 @@ import { type LiveStatus, linkStatus } from '../../../contract/task-phases.ts';
 import type { LinkOfTask, ListingTaskRow } from '../../../contract/tasks.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { TaskThumbnail } from '../../kit/thumbnails.tsx';
-import { StatusTag } from '../../kit/tones.tsx';
-import { LOGGED_IN_SINCE, linkStanding } from '../task-standing.ts';
+import { LOGGED_IN_SINCE } from '../board/missing-logins.ts';
+import { linkStanding } from '../state-words.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 
 interface Props {

@@ -6,9 +6,10 @@ import {
 } from '../../../contract/task-phases.ts';
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
+import { LOGGED_IN_SINCE } from '../board/missing-logins.ts';
 import { LoginLink } from '../login-link.tsx';
-import { LOGGED_IN_SINCE, pageWord, publishedLinks, systemWord, taskStanding } from '../task-standing.ts';
+import { pageWord, publishedLinks, systemWord, taskStanding } from '../state-words.ts';
 import { useBoard } from '../use-board.ts';
 
 /** The state of a task, the seller's own mark, and the reason of a failure. */

@@ -5,10 +5,10 @@ import { linkStatus } from '../../../contract/task-phases.ts';
 import type { TaskSchedule } from '../../../contract/tasks.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState, LoadingState } from '../../kit/page/index.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import { useBoard, useTaskBoard } from '../use-board.ts';
+import { cancelSchedules, refreshPlans, scheduleCancellable } from './create-and-cancel.ts';
 import { SCHEDULES_A_PAGE, ScheduleTable } from './schedule-table.tsx';
-import { cancelSchedules, refreshPlans, scheduleCancellable } from './schedules.ts';
 import { useStandingRows } from './use-standing-rows.ts';
 import './schedules.css';
 

@@ -7,7 +7,8 @@ import { NotItsLinks } from '../not-its-links.tsx';
 import { selectedStart } from '../start/index.ts';
 import { TwinAlert } from '../twin-alert.tsx';
 import { useBoard, useTaskBoard } from '../use-board.ts';
-import { createSchedule, presetRunAt } from './schedules.ts';
+import { createSchedule } from './create-and-cancel.ts';
+import { presetRunAt } from './run-time.ts';
 import './schedules.css';
 
 const FORM = 'schedule-form';

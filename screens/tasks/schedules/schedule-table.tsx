@@ -3,10 +3,10 @@ import { normalizeStoreCode } from '../../../contract/stores.ts';
 import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { RowActions, RowButton } from '../../kit/page/index.ts';
-import { StatusTag, type Tone } from '../../kit/tones.tsx';
-import { pageWord } from '../task-standing.ts';
+import { StatusTag, type Tone } from '../../kit/state-colors.tsx';
+import { pageWord } from '../state-words.ts';
 import { useTaskBoard } from '../use-board.ts';
-import { confirmScheduleDuplicate, scheduleCancellable } from './schedules.ts';
+import { confirmScheduleDuplicate, scheduleCancellable } from './create-and-cancel.ts';
 
 export const SCHEDULES_A_PAGE = 10;
 

@@ -8,7 +8,7 @@ import { typeInto } from '../../kit/test-typing.ts';
 import { createTaskBoard, type TaskBoard } from '../board/index.ts';
 import { BoardContext } from '../use-board.ts';
 import { openScheduleDialog, ScheduleCard, ScheduleDialog } from './index.ts';
-import { presetRunAt } from './schedules.ts';
+import { presetRunAt } from './run-time.ts';
 
 const DAY = '2099-03-02';
 const TASKS = ['s1', 's2'].map(store => ({

@@ -1,6 +1,6 @@
 import { message } from 'antd';
 import type { HandoffState } from '../../kit/task-handoff.ts';
-import type { Start } from './protocol.ts';
+import type { Start } from './steps-to-running.ts';
 
 const NOTICES: Record<Exclude<HandoffState, 'consumed' | 'selection_only'>, string> = {
   prepared: '',

@@ -8,15 +8,16 @@ import {
 } from '../../../contract/task-phases.ts';
 import type { ListingTaskRow, PrecheckResult, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import type { Tone } from '../../kit/state-colors.tsx';
 import {
   type HandoffProgress,
   type HandoffState,
   handoffTaskKeys,
   type TaskHandoff,
 } from '../../kit/task-handoff.ts';
-import type { Tone } from '../../kit/tones.tsx';
+import { LOGGED_IN_SINCE } from '../board/missing-logins.ts';
+import { publishedLinks, taskStanding } from '../state-words.ts';
 import { storeShortLabel } from '../store-lines.ts';
-import { LOGGED_IN_SINCE, publishedLinks, taskStanding } from '../task-standing.ts';
 
 /** How far a product is that was handed over. */
 export interface HandoffLines {

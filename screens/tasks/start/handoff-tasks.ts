@@ -1,13 +1,8 @@
 import { type Draft, targetStores } from '../../../contract/listings/drafts.ts';
 import { byTask, isInStore, type TaskPhase, taskItemStatus } from '../../../contract/task-phases.ts';
-import {
-  type ListingTaskRow,
-  type TaskExecutionStatus,
-  taskKey,
-  type ValidationReply,
-} from '../../../contract/tasks.ts';
+import { type ListingTaskRow, type TaskExecutionStatus, taskKey } from '../../../contract/tasks.ts';
 import type { TaskHandoff } from '../../kit/task-handoff.ts';
-import type { PendingStart } from './protocol.ts';
+import type { PendingStart } from './steps-to-running.ts';
 
 /** While a task is in one of these states, a second start could publish the product twice. */
 const ACTIVE_PHASES: readonly TaskPhase[] = ['running', 'paused', 'uncertain'];
@@ -56,22 +51,5 @@ export function handoffTasksActive(
 ): boolean {
   return rows.some(
     task => taskKeys.includes(task.task_key) && ACTIVE_PHASES.includes(taskItemStatus(task, byTask(live))),
-  );
-}
-
-/** Whether the checked tasks may start without asking the seller. */
-export function validationAllowsStart(reply: ValidationReply, taskKeys: readonly string[]): boolean {
-  const { ok, blocked, duplicate_pending, warnings, results } = reply;
-  if (ok !== true || blocked || duplicate_pending || warnings?.length > 0 || !Array.isArray(results))
-    return false;
-  const passed = results.filter(
-    result =>
-      result.ok === true &&
-      !result.blocked &&
-      !result.duplicate_pending &&
-      (!(result.warnings?.length > 0) || result.warnings_approved === true),
-  );
-  return (
-    passed.length === results.length && taskKeys.every(key => passed.some(({ task_key }) => task_key === key))
   );
 }

@@ -23,6 +23,7 @@ import { missingTasks } from '../allowed-actions.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
 import { storeShortLabel } from '../store-lines.ts';
 import { handoffNotice, reportEnding } from './handoff-notices.ts';
+import { stoppedStart } from './questions.ts';
 import {
   executionsOf,
   failedStart,
@@ -39,8 +40,7 @@ import {
   startOfHandoff,
   startOfSelection,
   unansweredStart,
-} from './protocol.ts';
-import { stoppedStart } from './questions.ts';
+} from './steps-to-running.ts';
 
 type StartBoard = Pick<
   TaskBoard,

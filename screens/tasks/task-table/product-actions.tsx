@@ -2,8 +2,7 @@ import type { MenuProps } from 'antd';
 import { RowActions, RowButton, RowMenu } from '../../kit/page/index.ts';
 import { isIdle } from '../allowed-actions.ts';
 import type { Product, TaskBoard } from '../board/index.ts';
-import { dismissTaskRows, NOT_DISMISSIBLE } from '../dismiss-products.ts';
-import { isDismissible } from '../task-standing.ts';
+import { dismissTaskRows, isDismissible, NOT_DISMISSIBLE } from '../dismiss-products.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { copyAsNewTask } from './copy-task.ts';
 

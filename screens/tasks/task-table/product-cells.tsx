@@ -9,17 +9,11 @@ import {
 import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { FirstImage } from '../../kit/first-images.tsx';
-import { StatusTag } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/state-colors.tsx';
 import type { Product } from '../board/index.ts';
+import { LOGGED_IN_SINCE, lackedLogin } from '../board/missing-logins.ts';
+import { pageWord, productStanding, publishedLinks, taskStanding } from '../state-words.ts';
 import { lineLabel, productLines, storeShortLabel } from '../store-lines.ts';
-import {
-  LOGGED_IN_SINCE,
-  lackedLogin,
-  pageWord,
-  productStanding,
-  publishedLinks,
-  taskStanding,
-} from '../task-standing.ts';
 import { useBoard } from '../use-board.ts';
 
 interface Props {

@@ -3,7 +3,7 @@ import type { OfRound } from '../../../contract/rounds/actions.ts';
 import type { PendingTaskContent } from '../../../contract/rounds/publishing.ts';
 import type { Kind, Records } from '../../database.ts';
 import { refuse } from '../../refusal.ts';
-import { type Execution, readExecution } from '../../tasks/executions.ts';
+import { type Execution, readExecution } from '../../tasks/publish-steps.ts';
 import { ROUNDS, readRound, saveRound } from '../records.ts';
 
 /** Which links are published in which stores, and when. */

@@ -1,2 +1,2 @@
-export { matrix } from './matrix.ts';
-export { read } from './read.ts';
+export { read } from './check-table.ts';
+export { matrix } from './skus-of-one-spu.ts';

@@ -1,9 +1,10 @@
 import { price as costPrice, money, yuan } from '../../../contract/money.ts';
+import { isGiven } from '../../../contract/payload.ts';
 import type { PricingRule, SkuMapping, SkuMatrixRow, SourcePricing } from '../../../contract/skus/matrix.ts';
 import { messageOf } from '../../../platform/failure.ts';
-import { isGiven, type SourceRow } from '../source-rows.ts';
-import { calculate } from './calculate.ts';
+import type { SourceRow } from '../sku-codes-and-stock.ts';
 import { field } from './columns.ts';
+import { calculate } from './price-formula.ts';
 
 /** What a price is calculated from. */
 type Basis = Pick<SourcePricing, 'cost' | 'freight' | 'numerator' | 'denominator' | 'multiplier'>;

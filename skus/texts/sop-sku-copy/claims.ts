@@ -1,6 +1,8 @@
 import type { Payload } from '../../../contract/commands/index.ts';
+import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
+import { values } from '../../../contract/skus/sop-sku-limits.ts';
 import type {
   AcceptedClaim,
   ClaimConfirmation,
@@ -9,7 +11,6 @@ import type {
 } from '../../../contract/skus/texts.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
-import { productScope } from './texts.ts';
 
 const USUAL_CONDITIONS = '以商品实际情况为准';
 const MOST_TEXTS = 100;
@@ -95,4 +96,21 @@ function isConfirmation(record: unknown): record is ClaimConfirmation {
     texts.length <= MOST_TEXTS &&
     texts.every(text => typeof text === 'string' && text.length <= LONGEST_TEXT)
   );
+}
+
+/** A digest of everything that texts are written for. Texts and claims count only for the same product. */
+export function productScope(
+  { name, source, matrix, attachments = [], facts = [] }: PreparationRecord,
+  form: DraftForm,
+  hash: (value: unknown) => string,
+): string {
+  return hash({
+    name,
+    source,
+    spu: matrix?.spu_code,
+    source_hash: matrix?.source_hash,
+    attachments: attachments.map(({ id, sha256 }) => [id, sha256]),
+    facts: facts.map(({ id, field, value, source }) => [id, field, value, source]),
+    ids: values(form).map(({ id }) => id),
+  });
 }

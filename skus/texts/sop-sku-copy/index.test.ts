@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
-import { type DraftForm, type DraftSku, emptySku } from '../../../contract/listings/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
+import { emptySku } from '../../../contract/skus/new-sku.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { applyPrefixSuffixRows, type CopiedDraft, create, factConflictWarnings } from './index.ts';
 

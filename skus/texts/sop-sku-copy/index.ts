@@ -3,17 +3,17 @@ import type { Sent } from '../../../contract/commands/on-products.ts';
 import type { Draft, DraftForm } from '../../../contract/listings/drafts.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import type { FactConflictWarning, ImportedClaim, SkuCopyPreview } from '../../../contract/skus/texts.ts';
-import { applyPreview } from './apply.ts';
 import { importClaims } from './claims.ts';
-import { saveLimits } from './limits.ts';
+import { saveLimits } from './confirmed-limits.ts';
 import { previewTexts } from './preview.ts';
 import { replaceTexts } from './replace.ts';
+import { applyPreview } from './save-in-draft.ts';
 
-export { recordLostSave } from './apply.ts';
-export { followDraft } from './follow-draft.ts';
+export { factConflictWarnings } from './misleading-words.ts';
+export { applyPrefixSuffixRows } from './prefix-and-suffix.ts';
 export { proposeWords } from './proposed-words.ts';
-export { applyPrefixSuffixRows } from './rules.ts';
-export { factConflictWarnings } from './texts.ts';
+export { recordLostSave } from './save-in-draft.ts';
+export { followDraft } from './typed-originals.ts';
 
 /** A listing job, or any other record with a product's preparation. The engine changes the preparation in place. */
 export interface CopiedProduct {

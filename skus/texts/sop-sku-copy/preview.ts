@@ -3,13 +3,14 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import { firstValues, originalValues } from '../../../contract/skus/original-texts.ts';
 import { report, values } from '../../../contract/skus/sop-sku-limits.ts';
 import type { SkuCopyPreview, SkuCopyRow } from '../../../contract/skus/texts.ts';
-import { claimsOf } from './claims.ts';
-import { followDraft } from './follow-draft.ts';
+import { claimsOf, productScope } from './claims.ts';
 import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
-import { REPLACE, replaceAroundOriginals } from './marketing-replace.ts';
-import { takePlannedRows } from './planned-rows.ts';
-import { applyPrefixSuffixRows, readRules } from './rules.ts';
-import { factConflictWarnings, productScope, refuseSameTexts } from './texts.ts';
+import { factConflictWarnings } from './misleading-words.ts';
+import { applyPrefixSuffixRows, readRules } from './prefix-and-suffix.ts';
+import { REPLACE, replaceAroundOriginals } from './replace-in-preview.ts';
+import { refuseSameTexts } from './same-texts.ts';
+import { followDraft } from './typed-originals.ts';
+import { takePlannedRows } from './unproven-words.ts';
 
 export const PREVIEW_WARNINGS: readonly string[] = ['请核对每条文案与实物相符；原规格文字保持不变'];
 

@@ -5,9 +5,9 @@ import { originalValues } from '../../../contract/skus/original-texts.ts';
 import { budget, report, values } from '../../../contract/skus/sop-sku-limits.ts';
 import type { SkuCopyCandidate, SkuCopyCandidates, SkuCopyOrder } from '../../../contract/skus/texts.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { followDraft } from './follow-draft.ts';
 import type { CopiedProduct } from './index.ts';
-import { applyPrefixSuffixRows } from './rules.ts';
+import { applyPrefixSuffixRows } from './prefix-and-suffix.ts';
+import { followDraft } from './typed-originals.ts';
 
 /** Asks a model. This can take minutes. */
 type AskModel = (

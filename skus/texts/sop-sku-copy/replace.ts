@@ -1,14 +1,15 @@
 import type { Payload } from '../../../contract/commands/index.ts';
-import { skuLabel } from '../../../contract/listings/drafts.ts';
 import { firstValues, originalValues } from '../../../contract/skus/original-texts.ts';
+import { skuLabel } from '../../../contract/skus/shown-name.ts';
 import { DIMENSIONS, report, values } from '../../../contract/skus/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { saveTexts } from './apply.ts';
-import { followDraft } from './follow-draft.ts';
 import type { CopiedDraft, CopiedProduct, Replacement, SkuCopyCaller } from './index.ts';
-import { wordsBeside } from './planned-rows.ts';
-import { isAddition, isPhrase, rowsOf, rulesAfter } from './rules.ts';
-import { differentTexts, factConflictWarnings, otherTexts, refuseSameTexts, withWords } from './texts.ts';
+import { factConflictWarnings, withWords } from './misleading-words.ts';
+import { isAddition, isPhrase, rowsOf, rulesAfter } from './prefix-and-suffix.ts';
+import { refuseSameTexts } from './same-texts.ts';
+import { differentTexts, otherTexts, saveTexts } from './save-in-draft.ts';
+import { followDraft } from './typed-originals.ts';
+import { wordsBeside } from './unproven-words.ts';
 
 export async function replaceTexts<D extends CopiedDraft>(
   caller: SkuCopyCaller<D>,

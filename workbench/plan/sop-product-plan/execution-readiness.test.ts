@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
 import type { ExecutionPolicy, ProductPlan } from '../../../contract/products/plan.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
@@ -9,7 +9,7 @@ import { testPlannedProduct } from '../../../images/plans/test-planned-product.t
 import { planning } from '../current-skus.ts';
 import { build } from '../sop-sku-plan.ts';
 import { executionReadiness } from './execution-readiness.ts';
-import { autoTypeUnifiedImages } from './images/auto-type.ts';
+import { autoTypeUnifiedImages } from './images/drawn-by-templates.ts';
 import { imageReadiness } from './images/readiness.ts';
 
 const TITLE = '折叠收纳箱家用大容量衣物整理箱带盖卧室床底玩具储物盒加厚款𠮷';

@@ -1,9 +1,9 @@
 import { TITLE_LENGTH } from '../../../contract/limits.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import { confirmedFacts } from '../../../contract/products/fact-texts.ts';
+import { confirmedFacts } from '../../../contract/products/confirmed-facts.ts';
 import type { ExecutionPolicy, ProductPlan } from '../../../contract/products/plan.ts';
 import type { ReadinessResult, RuleEvidence } from '../../../contract/products/plan-readiness.ts';
-import type { SkuCombination } from '../../../contract/skus/plan.ts';
+import type { SkuCombination } from '../../../contract/skus/spec-names.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { verifySkus } from '../current-skus.ts';

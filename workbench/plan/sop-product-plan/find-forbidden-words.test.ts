@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
 import { blockingRuleHits, ruleHits } from './find-forbidden-words.ts';
 
 const image = (id: string, kind: string, copy: string) => ({ id, kind, copy }) as ImageSlot;

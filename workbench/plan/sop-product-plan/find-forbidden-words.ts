@@ -1,6 +1,6 @@
-import { isWaiting } from '../../../contract/images/suite.ts';
+import { isWaiting } from '../../../contract/images/planned-image.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
-import { skuValues } from '../../../contract/products/fact-texts.ts';
+import { skuValues } from '../../../contract/products/confirmed-facts.ts';
 import {
   ADVERTISING_LAW_RULES,
   type RuleHit,

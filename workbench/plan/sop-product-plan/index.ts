@@ -2,20 +2,12 @@
  * What a product's plan must be like, and how far it is. All functions are plain: they get the product as it is now and
  * change nothing.
  */
-export { normalizeAnchorInput } from './anchor-input.ts';
+
 export { blockingItems, readinessOf, refusalOf } from './blocking-items.ts';
 export { productPlanCompletion } from './completion.ts';
-export { copyInfo, factsDigest, isOutdated, SYSTEM_SOURCE } from './copy-info.ts';
-export { copyValue } from './copy-value.ts';
 export { executionReadiness, skuPlanPoint } from './execution-readiness.ts';
-export {
-  executionReadyPlan,
-  PLAN_PROVENANCE,
-  readExecutionReadyPlan,
-  transitionExecutionReady,
-} from './execution-ready-plan.ts';
 export { blockingRuleHits, lawRuleWords, ruleHits, ruleWords } from './find-forbidden-words.ts';
-export { autoTypeUnifiedImages } from './images/auto-type.ts';
+export { autoTypeUnifiedImages } from './images/drawn-by-templates.ts';
 export { imageReadiness } from './images/readiness.ts';
 export { validateStandardHero } from './images/standard-hero.ts';
 export {
@@ -26,4 +18,13 @@ export {
 } from './images/typed-details.ts';
 export { hasPlannedTexts, listingHandoffStatus } from './listing-handoff.ts';
 export { p2Readiness } from './platform-readiness.ts';
+export { normalizeAnchorInput } from './stated-photo-roles.ts';
+export { copyValue } from './text-format.ts';
+export { copyInfo, factsDigest, isOutdated, SYSTEM_SOURCE } from './text-readiness.ts';
 export { checkSellingPoints, validate } from './validate.ts';
+export {
+  executionReadyPlan,
+  PLAN_PROVENANCE,
+  readExecutionReadyPlan,
+  transitionExecutionReady,
+} from './version-states.ts';

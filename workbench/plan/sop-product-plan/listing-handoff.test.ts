@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
 import type { AdoptedVersion, PlanCompletion } from '../../../contract/products/plan.ts';
 import { values } from '../../../contract/skus/sop-sku-limits.ts';
 import { testPlannedProduct } from '../../../images/plans/test-planned-product.ts';

@@ -1,4 +1,4 @@
-import type { ImageKind, ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageKind, ImageSlot } from '../../../contract/images/planned-image.ts';
 import type { ProductPlan } from '../../../contract/products/plan.ts';
 import { factsOf, type PlannedProduct, skusOf } from '../../../images/plans/planned-product.ts';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageDraft } from '../../../contract/images/plans.ts';
-import { isWaiting } from '../../../contract/images/suite.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
+import { isWaiting } from '../../../contract/images/planned-image.ts';
 import type { ProductPlan } from '../../../contract/products/plan.ts';
 import { build } from '../../../images/design/sop-image-content-v2/index.ts';
 import { factsOf, type PlannedProduct, skusOf } from '../../../images/plans/planned-product.ts';
@@ -10,7 +10,7 @@ import { testAttachment, testPlannedProduct } from '../../../images/plans/test-p
 import { Refusal } from '../../../platform/refusal.ts';
 import { capture } from '../p6-product-plan-dependencies.ts';
 import * as skuPlan from '../sop-sku-plan.ts';
-import { autoTypeUnifiedImages } from './images/auto-type.ts';
+import { autoTypeUnifiedImages } from './images/drawn-by-templates.ts';
 import { modelPlan } from './test-model-plan.ts';
 import { validate } from './validate.ts';
 

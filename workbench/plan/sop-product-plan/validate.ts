@@ -1,10 +1,10 @@
-import type { ImageDraft } from '../../../contract/images/plans.ts';
-import { type ContentBundle, isWaiting } from '../../../contract/images/suite.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
+import { type ContentBundle, isWaiting } from '../../../contract/images/planned-image.ts';
 import { TITLE_LENGTH } from '../../../contract/limits.ts';
-import { skuLabel } from '../../../contract/listings/drafts.ts';
 import { asList, isFilled, isRecord, isTooDeep } from '../../../contract/payload.ts';
-import { confirmedFacts } from '../../../contract/products/fact-texts.ts';
+import { confirmedFacts } from '../../../contract/products/confirmed-facts.ts';
 import type { ProductPlan } from '../../../contract/products/plan.ts';
+import { skuLabel } from '../../../contract/skus/shown-name.ts';
 import { validateBundle } from '../../../images/design/sop-image-content-v2/index.ts';
 import { imageData, type PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { checkPlan } from '../../../images/plans/sop-image-plan-capacity.ts';
@@ -15,7 +15,7 @@ import {
 } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { verifySkus } from '../current-skus.ts';
-import { checkFields, checkImage, type ImageContext } from './images/planned-image.ts';
+import { checkFields, checkImage, type ImageContext } from './images/fields-and-sizes.ts';
 import { checkTypedImages, validateTypedDetailPlan } from './images/typed-details.ts';
 
 /** What is checked less strictly. */

@@ -9,7 +9,7 @@ import { readChosenFile, UnusableFile } from '../../../platform/photo.ts';
 import type { Preparation } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 import { type FileContent, type NamedBytes, readContent } from './file-content.ts';
-import { jobFolder } from './index.ts';
+import { jobFolder } from './job-files.ts';
 
 /** A file that the product can use. */
 export interface UsableFile extends NamedBytes {

@@ -1,5 +1,5 @@
-import type { ImageDraft } from '../../../contract/images/plans.ts';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
 import { asList, isRecord } from '../../../contract/payload.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import { only } from '../../../images/plans/fields.ts';

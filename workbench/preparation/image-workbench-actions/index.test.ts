@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { ImageDraft, PhotoTarget } from '../../../contract/images/plans.ts';
+import type { ImageDraft, PhotoTarget } from '../../../contract/images/plan-draft.ts';
 import type { ProductionRequest } from '../../../contract/products/orders.ts';
 import type { ProductPlanRecord } from '../../../contract/products/plan.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';

@@ -1,12 +1,12 @@
 import type { AnswerTo, ContentOf } from '../../../contract/commands/on-products.ts';
 import { asText } from '../../../contract/payload.ts';
-import { NOT_UNDERSTOOD } from '../../../contract/phrases.ts';
+import { NOT_UNDERSTOOD } from '../../../contract/recognized-messages.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { materialsOf } from '../files/plan-materials.ts';
+import { materialsOf } from '../files/photo-previews.ts';
 import { viewProduct } from '../product-view.ts';
 import { requireProduct } from '../record.ts';
 import { type Action, change } from '../work.ts';
-import { editImages, generateImages, type Outcome, readImages } from './draft.ts';
+import { editImages, generateImages, type Outcome, readImages } from './edit-images.ts';
 import { startProduction, wordsToConfirm } from './start.ts';
 import { saveVersion, switchVersion } from './versions.ts';
 

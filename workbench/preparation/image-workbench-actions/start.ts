@@ -1,6 +1,6 @@
 import type { ContentOf } from '../../../contract/commands/on-products.ts';
 import { type ImageProfile, isSameChannel } from '../../../contract/images/channels.ts';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
 import { asList } from '../../../contract/payload.ts';
 import type { RuleHit } from '../../../contract/products/forbidden-words.ts';
 import {
@@ -19,12 +19,13 @@ import { refresh } from '../../plan/p6-product-plan-dependencies.ts';
 import { blockingRuleHits, ruleHits } from '../../plan/sop-product-plan/index.ts';
 import { requireCategory } from '../orders/order-obstacles.ts';
 import { hasNewImages } from '../plan-stage/adopt/changed-since-adoption.ts';
+import { adoptedProfile, channelFor } from '../plan-stage/adopt/image-channel.ts';
 import { adoptPlan } from '../plan-stage/adopt/index.ts';
-import { adoptedProfile, channelFor } from '../plan-stage/adopt/readiness.ts';
-import { noteListing, orderImages } from '../plan-stage/listing-actions.ts';
+import { orderImages } from '../plan-stage/after-adoption/order-images.ts';
+import { noteListing } from '../plan-stage/go-on-to-listing.ts';
 import { openImages, planImages, plannedProduct, withImageDraft } from '../planned-images.ts';
 import { nextStep, type Services, type Step, type Work } from '../work.ts';
-import { requestedEdit } from './draft.ts';
+import { requestedEdit } from './edit-images.ts';
 import { requireUnchanged } from './versions.ts';
 
 type Adoption = Pick<

@@ -1,15 +1,16 @@
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { ImageDraft, NamedImagePlan } from '../../../contract/images/plans.ts';
+import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
+import type { NamedImagePlan } from '../../../contract/images/saved-plans.ts';
 import { asText } from '../../../contract/payload.ts';
 import { lookupOperation, saveAs, switchTo } from '../../../images/plans/sop-image-plan-library/index.ts';
 import { isFinished, withEdits } from '../../../images/plans/sop-image-workbench/index.ts';
+import { same } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { planning } from '../../plan/current-skus.ts';
-import { same } from '../digests.ts';
 import { planImages, plannedProduct } from '../planned-images.ts';
 import { assertEditVersions, requireEditable, type Step } from '../work.ts';
 import { saveAsDigest } from './digests.ts';
-import { type Outcome, requestedEdit } from './draft.ts';
+import { type Outcome, requestedEdit } from './edit-images.ts';
 
 /** Saves the images as a version with a new name. The same request again leads to the same version. */
 export const saveVersion: Step<Outcome> = async (work): Promise<Outcome> => {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { acceptedImages } from '../../../contract/images/oneclick-adoption.ts';
 import { DRAFT_IMAGES } from '../../../contract/listings/drafts.ts';
-import { inputDigest } from '../../../images/oneclick/input.ts';
+import { inputDigest } from '../../../images/oneclick/product-input.ts';
 import { currentDigest } from '../../../platform/digest.ts';
 import type { ProductDraft, ProductJob } from '../record.ts';
 import type { Services } from '../work.ts';

@@ -10,7 +10,7 @@ import type {
 import type { ProductView } from '../../../contract/products/listing-jobs.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import type { SetIdentity, SetView, SetWish } from '../../../images/oneclick/index.ts';
-import { inputDigest, type OneclickInput } from '../../../images/oneclick/input.ts';
+import { inputDigest, type OneclickInput } from '../../../images/oneclick/product-input.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
 import { isBelow } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';

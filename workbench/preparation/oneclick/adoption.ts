@@ -3,13 +3,19 @@ import { MOST_IMAGES } from '../../../contract/limits.ts';
 import type { OperatedSet, SelectedImage } from '../../../images/oneclick/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { forgetCheck } from '../changes.ts';
-import { holds, inputDigests, outcome } from '../digests.ts';
 import { draftMaterials } from '../orders/results/materials.ts';
+import { holds, inputDigests, outcome } from '../outdated-results.ts';
 import { followAcceptedImages } from '../planned-images.ts';
 import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from '../record.ts';
 import type { Services, Work } from '../work.ts';
-import { begunExchange, exchangeImages, mainImage, otherImages, replacedImages } from './exchange.ts';
 import { copyForListing, removeCopies } from './listing-copies.ts';
+import {
+  begunExchange,
+  exchangeImages,
+  mainImage,
+  otherImages,
+  replacedImages,
+} from './replaced-main-images.ts';
 
 /**
  * Puts the selected images into the product's listing, as its first main images. After an interruption, the next attempt

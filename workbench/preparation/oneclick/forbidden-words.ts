@@ -1,5 +1,5 @@
-import type { ImageSlot } from '../../../contract/images/suite.ts';
-import type { OneclickInput } from '../../../images/oneclick/input.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
+import type { OneclickInput } from '../../../images/oneclick/product-input.ts';
 import type { ImageCopy } from '../../../images/oneclick/set-record.ts';
 import { blockingRuleHits, ruleHits } from '../../plan/sop-product-plan/index.ts';
 

@@ -1,7 +1,7 @@
-import type { InputProduct } from '../../../images/oneclick/input.ts';
-import { anchorRoles, freezeSources } from '../../../skus/photos/sop-source-images.ts';
+import { anchorRoles, freezeSources } from '../../../images/design/photos/sop-source-images.ts';
+import type { InputProduct } from '../../../images/oneclick/product-input.ts';
 import { copyInfo } from '../../plan/sop-product-plan/index.ts';
-import { attachmentPath, jobFolder } from '../files/index.ts';
+import { attachmentPath, jobFolder } from '../files/job-files.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
 
 /** A product as its set of main images is made from it. Its photos are only those of the product itself. */

@@ -6,7 +6,7 @@ import { adoptedCopy, type CopySkills } from '../../../contract/products/copy-sk
 import { showsProduct } from '../../../contract/products/photos.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import type { SetView } from '../../../images/oneclick/index.ts';
-import { inputDigest, inputOf, type OneclickInput } from '../../../images/oneclick/input.ts';
+import { inputDigest, inputOf, type OneclickInput } from '../../../images/oneclick/product-input.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { testPhoto } from '../files/test-photos.ts';
 import type { openProduct } from '../test-opened-product.ts';

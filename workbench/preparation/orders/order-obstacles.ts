@@ -1,18 +1,19 @@
-import { isWaiting } from '../../../contract/images/suite.ts';
-import { categoryNames, skuLabel } from '../../../contract/listings/drafts.ts';
+import { isWaiting } from '../../../contract/images/planned-image.ts';
+import { categoryNames } from '../../../contract/listings/drafts.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { ProductionInput, ProductionModule } from '../../../contract/products/orders.ts';
 import type { ProductPlan } from '../../../contract/products/plan.ts';
+import { skuLabel } from '../../../contract/skus/shown-name.ts';
 import { orderableImages, waitingReason } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { project } from '../../../skus/tables/sop-source-skus/index.ts';
 import { assertCurrent, IMAGES_RENEWED } from '../../plan/p6-product-plan-dependencies.ts';
 import { refusalOf } from '../../plan/sop-product-plan/index.ts';
-import { readAttachedPhoto, usedPhotos } from '../files/product-photos.ts';
+import { readAttachedPhoto, usedPhotos } from '../files/photos-for-images.ts';
 import { openImages, plannedProduct } from '../planned-images.ts';
 import { currentMatrix, SOURCE_CHANGED } from '../readiness.ts';
 import type { ProductDraft, ProductJob } from '../record.ts';
-import { priceFaults } from '../skus/price-faults.ts';
+import { priceFaults } from '../skus/missing-table-prices.ts';
 import { matrixProjection } from '../skus/table-prices.ts';
 import type { Services, Work } from '../work.ts';
 

@@ -4,11 +4,11 @@ import type { ProductionRequest } from '../../../contract/products/orders.ts';
 import { copyRecord } from '../../../platform/copy-record.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { outcome } from '../digests.ts';
+import { outcome } from '../outdated-results.ts';
 import { viewProduct } from '../product-view.ts';
 import { requireProduct } from '../record.ts';
 import { type Action, type ActionStep, nextStep, type Services, type Step, takeTurn } from '../work.ts';
-import { claim, openRequest } from './requests.ts';
+import { claim, openRequest } from './open-and-claim.ts';
 import { answerTo, type Receipt } from './results/answered-order.ts';
 import { acceptReceipt } from './results/index.ts';
 

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import sharp from 'sharp';
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
 import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
 import type {
   DeliveredAsset,

@@ -1,10 +1,11 @@
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/products/plan.ts';
 import { codedSkus } from '../../../contract/skus/codes.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
-import { canonicalDigest } from '../../../platform/digest.ts';
+import { canonicalDigest, same } from '../../../platform/digest.ts';
 import { create } from '../../../skus/texts/sop-sku-copy/index.ts';
 import { saveForm } from '../changes.ts';
-import { optionSignature, qualificationSignature, same } from '../digests.ts';
+import { qualificationSignature } from '../product-basics/certificates.ts';
+import { optionSignature } from '../product-basics/lapsed-store-check.ts';
 import { normalizedDraft, type Preparation, type ProductDraft } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 

@@ -1,7 +1,7 @@
 import type { PlannedSkuText, ProductPlan } from '../../../contract/products/plan.ts';
 import { values } from '../../../contract/skus/sop-sku-limits.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
-import { skuFactIds } from '../../../skus/rounds/sku-fact-ids.ts';
+import { skuFactIds } from '../../../skus/tables/sku-facts.ts';
 import { engineFor } from '../skus/sku-copy-actions.ts';
 import type { Services, Work } from '../work.ts';
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
+import type { ImageSlot } from '../../../contract/images/planned-image.ts';
 import { FORBIDDEN, type StoreStyleProfile } from '../../../contract/images/store-styles.ts';
-import type { ImageSlot } from '../../../contract/images/suite.ts';
 import type { BenchmarkReference, CategoryCandidate } from '../../../contract/products/basics.ts';
 import { sidecarRequests } from '../../../host/sop-api/test-service.ts';
 import { capture } from '../../plan/p6-product-plan-dependencies.ts';

@@ -1,7 +1,7 @@
 import type { PlatformRules } from '../../../contract/listings/category-rules.ts';
 import { categoryNames } from '../../../contract/listings/drafts.ts';
 import type { FrozenCategoryRules } from '../../../contract/products/preparation.ts';
-import { same } from '../digests.ts';
+import { same } from '../../../platform/digest.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 
 /** The marketplace's rules that the product has, as long as they hold for its draft. */

@@ -6,15 +6,16 @@ import type {
 } from '../../../contract/listings/store-observation.ts';
 import type { ProductView } from '../../../contract/products/listing-jobs.ts';
 import type { OptionsCheck } from '../../../contract/products/preparation.ts';
+import { same } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { changed } from '../changes.ts';
-import { optionSignature, qualificationSignature, same } from '../digests.ts';
 import { viewProduct } from '../product-view.ts';
-import { qualificationIssue } from '../readiness.ts';
 import type { ProductDraft } from '../record.ts';
 import type { Services, Step, Work } from '../work.ts';
+import { qualificationIssue, qualificationSignature } from './certificates.ts';
 import { platformQualificationObservation } from './index.ts';
+import { optionSignature } from './lapsed-store-check.ts';
 
 /** What the store's own page for new products shows, or why it couldn't be read. */
 interface Attempt {

@@ -1,9 +1,9 @@
 import { MOST_SKUS } from '../../../contract/limits.ts';
-import { type DraftForm, type DraftSku, USUAL_STOCK } from '../../../contract/listings/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
 import { unusableField } from '../../../contract/listings/usable-form.ts';
-import { isRecord } from '../../../contract/payload.ts';
+import { isGiven, isRecord } from '../../../contract/payload.ts';
+import { USUAL_STOCK } from '../../../contract/skus/new-sku.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isGiven } from '../../../skus/tables/source-rows.ts';
 import { normalizedDraft, type ProductDraft } from '../record.ts';
 
 /** The form of a client. Refuses values that the program can't use. */

@@ -1,22 +1,22 @@
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { isAdopted } from '../../../images/plans/planned-product.ts';
+import { same } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { syncCopySkills } from '../adopted-copy.ts';
+import { syncCopySkills } from '../adopted-texts.ts';
 import { markChanged, saveForm } from '../changes.ts';
-import { same } from '../digests.ts';
 import { updateListedPhotos } from '../photos-in-listing.ts';
 import { reopenImages } from '../planned-images.ts';
+import { checkedOptions } from '../product-basics/lapsed-store-check.ts';
 import { viewProduct } from '../product-view.ts';
 import { currentMatrix } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { followSkus, keepRemovedSkus, noteRemovedSkus, removedSkus } from '../skus/removed-skus.ts';
 import { judgeTitle } from '../title-check.ts';
 import { type ActionStep, readDraft, type Services, type Work } from '../work.ts';
-import { checkedOptions } from './checked-options.ts';
+import { readData } from './allowed-values.ts';
 import { readForm } from './form.ts';
 import { priceSkus, pricingRule } from './prices.ts';
-import { readData } from './product-data.ts';
-import { formWithRestored } from './restore.ts';
+import { formWithRestored } from './restored-sku.ts';
 
 type ProductForm = ProductDraft['form'];
 

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { type DraftSku, emptySku } from '../../../contract/listings/drafts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
+import { emptySku } from '../../../contract/skus/new-sku.ts';
 import type { SkuCopyPreview } from '../../../contract/skus/texts.ts';
 import { TEST_MAPPING, testTable } from '../../../skus/tables/test-table.ts';
 import type { ProposedTitles } from '../orders/ordered-title.ts';

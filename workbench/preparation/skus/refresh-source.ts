@@ -13,7 +13,7 @@ import { read } from '../../../skus/tables/sop-snapshot/index.ts';
 import { prepare } from '../../../skus/tables/sop-source-refresh.ts';
 import { columns } from '../../../skus/tables/sop-source-skus/index.ts';
 import { changed } from '../changes.ts';
-import { attachmentPath, jobFolder } from '../files/index.ts';
+import { attachmentPath, jobFolder } from '../files/job-files.ts';
 import { viewProduct } from '../product-view.ts';
 import type { ProductJob } from '../record.ts';
 import type { Services, Step, Work } from '../work.ts';

@@ -1,9 +1,11 @@
-import { type DraftSku, emptySku } from '../../../contract/listings/drafts.ts';
+import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { usableForm } from '../../../contract/listings/usable-form.ts';
+import { isGiven } from '../../../contract/payload.ts';
 import type { DeletedSku, ProductFact, RemovedSku } from '../../../contract/products/preparation.ts';
+import { emptySku } from '../../../contract/skus/new-sku.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { skuFactField } from '../../../skus/rounds/sku-fact-ids.ts';
-import { isGiven, type SkuOfSource } from '../../../skus/tables/source-rows.ts';
+import type { SkuOfSource } from '../../../skus/tables/sku-codes-and-stock.ts';
+import { skuFactField } from '../../../skus/tables/sku-facts.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import type { Work } from '../work.ts';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
-import { emptySku } from '../../../contract/listings/drafts.ts';
+import { emptySku } from '../../../contract/skus/new-sku.ts';
 import type {
   BuilderSkuCopyAction,
   DraftWithCopy,

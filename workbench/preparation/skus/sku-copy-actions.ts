@@ -2,7 +2,7 @@ import type { ProductView } from '../../../contract/products/listing-jobs.ts';
 import type { SkuValues } from '../../../contract/skus/texts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { create, proposeWords, type SkuCopyEngine } from '../../../skus/texts/sop-sku-copy/index.ts';
-import { syncCopySkills } from '../adopted-copy.ts';
+import { syncCopySkills } from '../adopted-texts.ts';
 import { changed, markChanged, saveForm } from '../changes.ts';
 import { viewProduct } from '../product-view.ts';
 import type { ProductDraft } from '../record.ts';

@@ -7,22 +7,22 @@ import type { SingleSpuMatrix, SkuMapping, SkuMatrix } from '../../../contract/s
 import type { SkuValues } from '../../../contract/skus/texts.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isConfirmed } from '../../../skus/rounds/confirmed-product.ts';
-import { skuFactField } from '../../../skus/rounds/sku-fact-ids.ts';
+import type { SkuOfSource } from '../../../skus/tables/sku-codes-and-stock.ts';
+import { skuFactField } from '../../../skus/tables/sku-facts.ts';
 import { matrix as singleSpuMatrix } from '../../../skus/tables/sop-snapshot/index.ts';
 import { matrix, project } from '../../../skus/tables/sop-source-skus/index.ts';
-import type { SkuOfSource } from '../../../skus/tables/source-rows.ts';
+import { isConfirmed } from '../../plan/confirmed-draft.ts';
 import { offeredSkus } from '../../plan/plan-hashes.ts';
 import { changed, saveForm } from '../changes.ts';
 import { markConfirmed, requireProducible } from '../confirm-product.ts';
-import { claim, openRequest } from '../orders/requests.ts';
+import { claim, openRequest } from '../orders/open-and-claim.ts';
 import { answerTo, type Receipt } from '../orders/results/answered-order.ts';
 import { acceptReceipt } from '../orders/results/index.ts';
 import { viewProduct } from '../product-view.ts';
 import { currentMatrix, SOURCE_CHANGED } from '../readiness.ts';
 import type { Preparation } from '../record.ts';
 import { type ActionStep, nextStep, type Services, type Work } from '../work.ts';
-import { priceFaults } from './price-faults.ts';
+import { priceFaults } from './missing-table-prices.ts';
 import {
   dropWords,
   followSkus,

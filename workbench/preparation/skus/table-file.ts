@@ -2,7 +2,7 @@ import type { Attachment } from '../../../contract/products/attachments.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { attachmentPath, type JobFiles, jobFolder } from '../files/index.ts';
+import { attachmentPath, type JobFiles, jobFolder } from '../files/job-files.ts';
 
 /** An attachment with a source table. */
 export type TableAttachment = WithFields<Attachment, 'snapshot'>;

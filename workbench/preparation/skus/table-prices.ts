@@ -1,7 +1,7 @@
 import type { AcceptedValues, SkuMatrix } from '../../../contract/skus/matrix.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import type { SourcedProduct } from '../../../skus/tables/sku-codes-and-stock.ts';
 import { matrix as sourceMatrix } from '../../../skus/tables/sop-source-skus/index.ts';
-import type { SourcedProduct } from '../../../skus/tables/source-rows.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 import { readTable } from './table-file.ts';

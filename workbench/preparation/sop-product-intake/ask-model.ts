@@ -5,14 +5,14 @@ import type {
   RecognizedSkus,
   SkuTextOrder,
 } from '../../../contract/products/photo-recognition.ts';
+import { isPhotoRole } from '../../../images/design/photos/photo-role-ranks.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { waitAtMost } from '../../../platform/wait.ts';
-import { isPhotoRole } from '../../../skus/photos/photo-role-ranks.ts';
+import type { Answered } from './choose-main-photo.ts';
 import { openAnswers } from './known-answers.ts';
 import type { CheckedRequest } from './request.ts';
-import type { Answered } from './seen-photos.ts';
 
 type Order = PhotoOrder | SkuTextOrder;
 

@@ -4,7 +4,7 @@ import type {
   ModelCosts,
   ReportedCosts,
 } from '../../../contract/products/photo-recognition.ts';
-import type { Answered, SeenPhoto } from './seen-photos.ts';
+import type { Answered, SeenPhoto } from './choose-main-photo.ts';
 
 /** What the recognition has cost, as far as the model has told it. */
 export function billingOf(photos: SeenPhoto[], answers: Answered[], aboutSkus: Answered): IntakeBilling {

@@ -1,12 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import type { IntakeReceipt } from '../../../contract/products/photo-recognition.ts';
-import { handedPhotoPath } from '../files/entry-photos.ts';
+import { handedPhotoPath } from '../files/photos-of-new-product.ts';
 import { openModel, type Surroundings } from './ask-model.ts';
+import { type AnsweredPhoto, seenPhotos } from './choose-main-photo.ts';
 import { issueReceipt } from './issued-receipts.ts';
 import { createReceipt } from './receipt.ts';
 import { type CheckedRequest, normalizedInput, type SentRequest } from './request.ts';
-import { type AnsweredPhoto, seenPhotos } from './seen-photos.ts';
 
 export { verifyEntryReceipt } from './issued-receipts.ts';
 

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../contract/payload.ts';
 import { DamagedFileError, insideFolder, readJson, removeOld, replaceFile } from '../../../platform/files.ts';
-import type { Answered } from './seen-photos.ts';
+import type { Answered } from './choose-main-photo.ts';
 
 type Answer = Answered['answer'];
 

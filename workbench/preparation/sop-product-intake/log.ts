@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { maskSecrets } from '../../../contract/mask.ts';
+import { maskSecrets } from '../../../contract/mask-secrets.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type {
   PhotoOrder,

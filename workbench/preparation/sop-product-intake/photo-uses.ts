@@ -1,8 +1,8 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import { asList, asText } from '../../../contract/payload.ts';
 import type { ConfirmedPhoto, ReceiptPhoto } from '../../../contract/products/photo-recognition.ts';
+import { isPhotoRole, ROLE_RANKS } from '../../../images/design/photos/photo-role-ranks.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isPhotoRole, ROLE_RANKS } from '../../../skus/photos/photo-role-ranks.ts';
 
 /** What a file is used for. */
 export type Claim = Required<Omit<ConfirmedPhoto, 'ref_key' | 'confirmed'>>;

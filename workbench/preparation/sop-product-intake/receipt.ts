@@ -1,7 +1,7 @@
 import type { Finding, IntakeReceipt } from '../../../contract/products/photo-recognition.ts';
 import { billingOf } from './billing.ts';
+import type { Answered, SeenPhoto } from './choose-main-photo.ts';
 import type { CheckedRequest } from './request.ts';
-import type { Answered, SeenPhoto } from './seen-photos.ts';
 import { skuCandidates } from './sku-candidates.ts';
 import { warningsAbout } from './warnings.ts';
 

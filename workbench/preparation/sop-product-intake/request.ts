@@ -8,19 +8,19 @@ import {
   MOST_PHOTOS,
 } from '../../../contract/limits.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
-import type { PhotoRole } from '../../../contract/products/attachments.ts';
 import {
   type IntakePhoto,
   type IntakeRequest,
   type IntakeSku,
   isQuantity,
 } from '../../../contract/products/photo-recognition.ts';
+import type { PhotoRole } from '../../../contract/products/photo-roles.ts';
+import { isPhotoRole } from '../../../images/design/photos/photo-role-ranks.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
 import { ImageError, nativeImage } from '../../../platform/images.ts';
 import { photoForModels } from '../../../platform/photo.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isPhotoRole } from '../../../skus/photos/photo-role-ranks.ts';
-import { photoExtension, uploadedBytes } from '../files/uploaded-photos.ts';
+import { photoExtension, uploadedBytes } from '../files/photo-formats.ts';
 
 /** An `IntakeRequest` as it has come in. Nothing of it is certain. */
 export type SentRequest = Partial<Record<keyof IntakeRequest, unknown>>;

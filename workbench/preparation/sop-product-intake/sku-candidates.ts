@@ -1,4 +1,4 @@
-import { asList, asText, isRecord } from '../../../contract/payload.ts';
+import { asList, asText, isGiven, isRecord } from '../../../contract/payload.ts';
 import type {
   IntakeSku,
   ReceiptPhoto,
@@ -6,9 +6,8 @@ import type {
   RecognizedSkus,
   SourcedValue,
 } from '../../../contract/products/photo-recognition.ts';
-import { isGiven } from '../../../skus/tables/source-rows.ts';
-import { emptyMetadata } from './photo-metadata.ts';
-import type { SeenPhoto } from './seen-photos.ts';
+import { emptyMetadata } from './appearance-and-sizes.ts';
+import type { SeenPhoto } from './choose-main-photo.ts';
 
 /** What is known about each SKU, and where it comes from. */
 export function skuCandidates(skus: IntakeSku[], photos: SeenPhoto[], said: RecognizedSkus): ReceiptSku[] {

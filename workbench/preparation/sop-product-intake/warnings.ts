@@ -1,8 +1,8 @@
 import { isFilled } from '../../../contract/payload.ts';
-import type { PhotoRole } from '../../../contract/products/attachments.ts';
 import { isSmallPhoto } from '../../../contract/products/photo-fault.ts';
 import type { IntakeSku } from '../../../contract/products/photo-recognition.ts';
-import type { SeenPhoto } from './seen-photos.ts';
+import type { PhotoRole } from '../../../contract/products/photo-roles.ts';
+import type { SeenPhoto } from './choose-main-photo.ts';
 import { shows } from './sku-candidates.ts';
 
 /** What the seller should look at before the product begins with these photos. */

@@ -1,7 +1,7 @@
 import { Input } from 'antd';
 import { Fragment, useId } from 'react';
 import type { AcceptanceTexts } from '../../../../contract/images/decisions.ts';
-import type { ConnectorPlanView } from '../../../../contract/images/production.ts';
+import type { ConnectorPlanView } from '../../../../contract/images/making.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { acceptanceTexts } from './acceptance-texts.ts';

@@ -1,7 +1,7 @@
 import { isPaidFor } from '../../../../contract/images/costs.ts';
 import type { AcceptanceTexts } from '../../../../contract/images/decisions.ts';
+import type { ConnectorPlanView } from '../../../../contract/images/making.ts';
 import { partsOf, partsText } from '../../../../contract/images/painted-parts.ts';
-import type { ConnectorPlanView } from '../../../../contract/images/production.ts';
 import type { UnsavedInput } from '../../open-product/index.ts';
 
 const LOOKED_AT = '每张图片都通过了检查，商家看过后验收';

@@ -1,15 +1,15 @@
 import { Radio } from 'antd';
 import { useState } from 'react';
 import type { LabelRect } from '../../../../contract/images/decisions.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
-import { KIND_NAMES } from '../../../../contract/images/suite.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/making.ts';
+import { KIND_NAMES } from '../../../../contract/images/planned-image.ts';
 import { type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { STEP_LIMIT } from '../../../kit/time-limit.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { distinctNames } from '../../photos/sku-names.ts';
-import { duringStep, takeStep, useStep } from '../steps.ts';
+import { duringStep, takeStep, useStep } from '../step-under-way.ts';
 import './drawn.css';
 
 interface Props {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { ConnectorPlanView } from '../../../../contract/images/production.ts';
+import type { ConnectorPlanView } from '../../../../contract/images/making.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { DrawingProblems } from './drawing-problems.tsx';
 

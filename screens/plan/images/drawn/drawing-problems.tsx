@@ -1,6 +1,6 @@
 import { Alert } from 'antd';
-import type { ConnectorPlanView } from '../../../../contract/images/production.ts';
-import { imageNumbers } from '../../../../contract/images/suite.ts';
+import type { ConnectorPlanView } from '../../../../contract/images/making.ts';
+import { imageNumbers } from '../../../../contract/images/planned-image.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import type { Editor } from '../../plan-editor/editor.ts';

@@ -1,5 +1,5 @@
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/making.ts';
 import { partsText } from '../../../../contract/images/painted-parts.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 
 interface Props {

@@ -1,18 +1,18 @@
 import { Table } from 'antd';
 import { isDrawnHere, isPaidFor, timesPaid } from '../../../../contract/images/costs.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/making.ts';
 import type { RightsStatus } from '../../../../contract/images/rights.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { profileDisplayName } from '../../../kit/image-channels.ts';
 import { useSimulation } from '../../../kit/payer.ts';
 import { shortTime } from '../../../kit/short-time.ts';
-import { StatusTag } from '../../../kit/tones.tsx';
-import { type NumberedPicture, picturesOf } from '../painted-parts.ts';
+import { StatusTag } from '../../../kit/state-colors.tsx';
+import { type NumberedPicture, picturesOf } from '../numbered-pictures.ts';
 import type { WallFrame } from '../wall.tsx';
-import { deriveImagePlanView, type ImagePlanView } from './image-plan-view.ts';
-import { pictureState } from './picture-state.ts';
-import { isPart } from './rejected-images.ts';
+import { isPart } from './images-to-redo.ts';
+import { deriveImagePlanView, type ImagePlanView } from './status-of-all-images.ts';
+import { pictureState } from './status-of-one-image.ts';
 import './details.css';
 
 const UNKNOWN = '系统无法自动验证';

@@ -1,36 +1,43 @@
 import { useState } from 'react';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/making.ts';
 import { withParts } from '../../../../contract/images/painted-parts.ts';
-import type { ImageDraft } from '../../../../contract/images/plans.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
-import { isWaiting } from '../../../../contract/images/suite.ts';
+import type { ImageDraft } from '../../../../contract/images/plan-draft.ts';
+import { isWaiting } from '../../../../contract/images/planned-image.ts';
 import { isMainPhoto } from '../../../../contract/products/photos.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { writePageState } from '../../../kit/page-state.ts';
-import { StatusTag } from '../../../kit/tones.tsx';
+import { StatusTag } from '../../../kit/state-colors.tsx';
 import { imageOrder } from '../../image-source.ts';
 import { distinctNames } from '../../photos/sku-names.ts';
 import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
 import type { SectionProps } from '../../sections/section.ts';
 import { DrawingProblems } from '../drawn/drawing-problems.tsx';
-import { areChosenInEditor, editedDraft, isHandedOver, planImages, SUITE_PLACE } from '../edited-draft.ts';
+import {
+  areChosenInEditor,
+  editedDraft,
+  isHandedOver,
+  planImages,
+  SUITE_PLACE,
+} from '../edit-planned-images.ts';
 import { FoldButton } from '../fold-button.tsx';
 import { ImageDrawer } from '../image-drawer.tsx';
 import { Notices } from '../notices.tsx';
-import type { NextOrder } from '../planned-bar.tsx';
+import { isOrderCurrent } from '../order-still-fits.ts';
 import { createVersion, foldsOf, lackOf, PlannedSuite, SuiteVersions } from '../planning/index.tsx';
-import { isOrderCurrent, type Production } from '../production.ts';
+import type { Production } from '../production.ts';
+import type { NextOrder } from '../start-and-costs-bar.tsx';
 import { Wall, type WallFrame } from '../wall.tsx';
 import { ProductionDetails } from './details.tsx';
-import type { ImagePlanView } from './image-plan-view.ts';
+import { needsExtraTry, rejectedImages } from './images-to-redo.ts';
 import { MadeImage, OneMoreTry } from './made-image.tsx';
-import { frameOf, pictureState } from './picture-state.ts';
-import { needsExtraTry, rejectedImages } from './rejected-images.ts';
-import { settleCall } from './settle-images.ts';
+import { settleCall } from './settle-unclear-charge.ts';
+import type { ImagePlanView } from './status-of-all-images.ts';
+import { frameOf, pictureState } from './status-of-one-image.ts';
 import { StoppedNotice } from './stopped-notice.tsx';
 
-export { ProductionBar } from './bar.tsx';
-export { deriveImagePlanView } from './image-plan-view.ts';
+export { ProductionBar } from './progress-and-costs-bar.tsx';
+export { deriveImagePlanView } from './status-of-all-images.ts';
 
 interface Props extends SectionProps {
   editor: Editor;

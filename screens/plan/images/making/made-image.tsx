@@ -2,7 +2,7 @@ import { LoadingOutlined, PictureOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { useState } from 'react';
 import { isDrawnHere, isLost, NOTHING_PAID } from '../../../../contract/images/costs.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/making.ts';
 import { linesOf } from '../../../../contract/images/texts.ts';
 import { LONGEST_REASON } from '../../../../contract/limits.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
@@ -17,10 +17,8 @@ import { useProduct } from '../../open-product/open-products.ts';
 import { DrawnImage } from '../drawn/drawn-image.tsx';
 import { OutcomeInSight } from '../notices.tsx';
 import { tryOnceMore } from '../start-images.ts';
-import { duringStep, placeOf, useStep } from '../steps.ts';
+import { duringStep, placeOf, useStep } from '../step-under-way.ts';
 import { ImageStep } from '../suite-bar.tsx';
-import { OpenCall } from './open-call.tsx';
-import { isRefused, pictureState } from './picture-state.ts';
 import {
   canBeSentBack,
   isPart,
@@ -28,7 +26,9 @@ import {
   reasonFor,
   rejectImage,
   whyNotAgain,
-} from './rejected-images.ts';
+} from './images-to-redo.ts';
+import { isRefused, pictureState } from './status-of-one-image.ts';
+import { OpenCall } from './unclear-charge.tsx';
 import './made-image.css';
 
 /** The id of the field. */

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { ConnectorPlanView } from '../../../../contract/images/production.ts';
-import { FETCHED_LATER } from '../../../../contract/phrases.ts';
-import { deriveImagePlanView } from './image-plan-view.ts';
+import type { ConnectorPlanView } from '../../../../contract/images/making.ts';
+import { FETCHED_LATER } from '../../../../contract/recognized-messages.ts';
+import { deriveImagePlanView } from './status-of-all-images.ts';
 import { StoppedNotice } from './stopped-notice.tsx';
 
 const slot = { production: { method: 'provider_full_generation' }, quality_retries: 0, review: null };

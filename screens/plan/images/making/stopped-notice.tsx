@@ -1,21 +1,21 @@
 import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
 import { isDrawnHere, isLost } from '../../../../contract/images/costs.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/making.ts';
 import { withParts } from '../../../../contract/images/painted-parts.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/production.ts';
-import { imageNumbers } from '../../../../contract/images/suite.ts';
-import { FETCHED_LATER } from '../../../../contract/phrases.ts';
+import { imageNumbers } from '../../../../contract/images/planned-image.ts';
+import { FETCHED_LATER } from '../../../../contract/recognized-messages.ts';
 import { ImageChannelDialog } from '../../../image-channels/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { stoppedText } from '../../image-progress.ts';
-import { readImageChannels } from '../../image-source.ts';
+import { readImageChannels } from '../../usable-channels.ts';
 import { channelStep, hostToAllow } from '../channel-step.ts';
-import { picturesOf } from '../painted-parts.ts';
-import type { ImagePlanView } from './image-plan-view.ts';
-import { isRefused, pictureState } from './picture-state.ts';
-import { isPart } from './rejected-images.ts';
+import { picturesOf } from '../numbered-pictures.ts';
+import { isPart } from './images-to-redo.ts';
+import type { ImagePlanView } from './status-of-all-images.ts';
+import { isRefused, pictureState } from './status-of-one-image.ts';
 
 interface Props {
   plan: ConnectorPlanView;

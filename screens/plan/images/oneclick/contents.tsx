@@ -1,14 +1,14 @@
 import { useState } from 'react';
 import { closedReason } from '../../sections/closed-reason.ts';
 import { ChangedImage } from './changed-image.tsx';
-import { OneClickIntakePanel } from './facts/index.tsx';
-import { Foot } from './foot.tsx';
-import { Notice } from './notice.tsx';
+import { Foot } from './confirm-bar.tsx';
 import type { SetProps } from './open-sets.ts';
-import { Places } from './places.tsx';
+import { OneClickIntakePanel } from './photo-facts/index.tsx';
+import { hasSettings, isEditing, isFinished, standingOf } from './set-phases.ts';
 import { Settings } from './settings.tsx';
-import { hasSettings, isEditing, isFinished, standingOf } from './standing.ts';
+import { Places } from './ten-images.tsx';
 import { Texts } from './texts.tsx';
+import { Notice } from './why-stopped.tsx';
 
 /** What the seller sees below the line of a set. It follows from how far the set is. */
 export function Contents({ areSettingsOpen, ...shared }: SetProps & { areSettingsOpen: boolean }) {

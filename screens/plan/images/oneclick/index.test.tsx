@@ -11,8 +11,8 @@ import { typeInto } from '../../../kit/test-typing.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { OneClickImages } from './index.tsx';
+import { openStep } from './set-phases.ts';
 import type { SetState } from './set-state.ts';
-import { openStep } from './standing.ts';
 
 Element.prototype.scrollIntoView = () => {};
 

@@ -5,10 +5,10 @@ import { usePageState } from '../../../kit/page-state.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { BarPlace } from '../suite-bar.tsx';
 import { Contents } from './contents.tsx';
-import { SetLine } from './line.tsx';
 import { openSet, useSet } from './open-sets.ts';
-import { isOneclickOpen } from './standing.ts';
-import { LineSteps } from './steps.tsx';
+import { SetLine } from './progress-line.tsx';
+import { isOneclickOpen } from './set-phases.ts';
+import { LineSteps } from './start-and-stop-buttons.tsx';
 import './oneclick.css';
 
 /** When a button has gone, the seller goes on in the bar below the images, or else in the line above them. */

@@ -1,7 +1,7 @@
 import type { MissingInput, OneclickSet } from '../../../../contract/images/oneclick-set.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { showFirst } from '../../sections/basic/show-missing.ts';
-import { lackOfMoney } from './money.ts';
+import { lackOfMoney } from './spending-limits.ts';
 
 /** What the other page shows of an input, by how its label begins. The button that settles it comes first. */
 const FIELDS: Record<string, string[]> = {

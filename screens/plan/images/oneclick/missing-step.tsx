@@ -9,7 +9,7 @@ import { changeFacts } from '../../sections/basic/attributes-from-facts.ts';
 import { TYPED, typedFact } from '../../sections/basic/facts.ts';
 import { showFirst } from '../../sections/basic/show-missing.ts';
 import { listingText, WRITTEN } from '../../sections/copy/listing-text.ts';
-import { settleTexts } from '../../sections/copy/text-actions.ts';
+import { settleTexts } from '../../sections/copy/propose-and-save-texts.ts';
 import { missingElsewhere, missingText, settleInput } from './missing-inputs.ts';
 import type { OpenSet } from './open-set.ts';
 import type { SetProps } from './open-sets.ts';

@@ -1,6 +1,6 @@
 import type { PageCommand, PayloadOf, ResultOf } from '../../../../contract/commands/index.ts';
 import { isAccepted, type OneclickCopy, type OneclickSet } from '../../../../contract/images/oneclick-set.ts';
-import { leavesDoubt } from '../../../../contract/phrases.ts';
+import { leavesDoubt } from '../../../../contract/unclear-failures.ts';
 import type { Ask } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
@@ -13,12 +13,13 @@ import { failureText } from '../../../kit/ui-report.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { failureOutcome } from '../../open-product/outcomes.ts';
 import type { LocalEdit } from './edit/index.tsx';
-import { confirmedParams } from './facts/confirmed-params.ts';
-import type { IntakeValues } from './facts/intake-values.ts';
 import { needsPhotoFacts } from './missing-inputs.ts';
+import { confirmedParams } from './photo-facts/confirmed-params.ts';
+import type { IntakeValues } from './photo-facts/intake-values.ts';
 import { recognizePhotos } from './recognize-photos.ts';
-import { type Doing, SAMPLE_BUDGET, type SetState, type TypedCopy, type Wishes } from './set-state.ts';
-import { countUnlisted, isWanted, textsOn } from './standing.ts';
+import { countUnlisted, isWanted, textsOn } from './set-phases.ts';
+import type { Doing, SetState, TypedCopy, Wishes } from './set-state.ts';
+import { SAMPLE_BUDGET } from './spending-limits.ts';
 
 /** A product's set of one-click images while the seller works on it. Nothing here throws: the state tells what has failed. */
 export interface OpenSet extends Followed<SetState> {

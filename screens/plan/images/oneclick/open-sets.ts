@@ -2,14 +2,14 @@ import { useEffect, useSyncExternalStore } from 'react';
 import type { OneclickSet } from '../../../../contract/images/oneclick-set.ts';
 import { ask } from '../../../kit/actions/index.ts';
 import { type Guarded, guardWindow } from '../../../kit/keep-window-open.ts';
-import { readImageChannels } from '../../image-source.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { openProduct } from '../../open-product/open-products.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
+import { readImageChannels } from '../../usable-channels.ts';
 import { createOpenSet, type OpenSet } from './open-set.ts';
+import { hasTypedTexts, openStep } from './set-phases.ts';
 import type { SetState } from './set-state.ts';
-import { hasTypedTexts, openStep } from './standing.ts';
 
 /** What each part of the section gets. */
 export interface SetProps {

@@ -1,5 +1,5 @@
-import { REVISION_CONFLICT } from '../../../../contract/phrases.ts';
 import type { RecognizedIntake } from '../../../../contract/products/photo-recognition.ts';
+import { REVISION_CONFLICT } from '../../../../contract/recognized-messages.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { NO_LIMIT } from '../../../kit/time-limit.ts';
 import { failureText } from '../../../kit/ui-report.ts';

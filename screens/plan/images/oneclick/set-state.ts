@@ -42,6 +42,3 @@ export interface SetState {
   /** The section of the page that the seller has opened. Without one, it follows from the set. */
   opened?: 'oneclick' | 'planned';
 }
-
-/** In yuan, as long as the seller says nothing else. It is also the most before there is a set. */
-export const SAMPLE_BUDGET = 6;

@@ -2,7 +2,7 @@ import { PictureOutlined } from '@ant-design/icons';
 import { Checkbox, InputNumber } from 'antd';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import type { SetProps } from './open-sets.ts';
-import { SAMPLE_BUDGET } from './set-state.ts';
+import { SAMPLE_BUDGET } from './spending-limits.ts';
 
 /** How the next set is made. Of a set that is there, only its limit can change. */
 export function Settings({ own, state, set }: SetProps) {

@@ -1,8 +1,8 @@
 import { Input } from 'antd';
 import type { OneclickSlot } from '../../../../contract/images/oneclick-set.ts';
 import type { SetProps } from './open-sets.ts';
+import { textsOn } from './set-phases.ts';
 import type { TypedCopy } from './set-state.ts';
-import { textsOn } from './standing.ts';
 
 const FIELDS = { title: '标题', subtitle: '副标题' } as const;
 /** In characters. Such texts look best on an image, but the seller may write others. */

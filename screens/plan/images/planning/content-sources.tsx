@@ -1,6 +1,6 @@
-import type { ImageDraft } from '../../../../contract/images/plans.ts';
-import { type ImageSlot, KIND_NAMES } from '../../../../contract/images/suite.ts';
-import { lackOf } from './open-points.ts';
+import type { ImageDraft } from '../../../../contract/images/plan-draft.ts';
+import { type ImageSlot, KIND_NAMES } from '../../../../contract/images/planned-image.ts';
+import { lackOf } from './missing-in-images.ts';
 
 /** From what the images are planned, and which question of a buyer each of them answers. */
 export function ContentSources({ draft }: { draft: ImageDraft }) {

@@ -4,7 +4,7 @@ import { ConfigProvider } from 'antd';
 import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { openProduct, useProduct } from '../../open-product/open-products.ts';
-import { editedDraft } from '../edited-draft.ts';
+import { editedDraft } from '../edit-planned-images.ts';
 import { PlannedSuite } from './index.tsx';
 
 const image = (id: string, kind: string) => {

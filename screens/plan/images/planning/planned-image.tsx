@@ -2,19 +2,19 @@ import { UploadOutlined } from '@ant-design/icons';
 import { Input, Select } from 'antd';
 import { useId } from 'react';
 import { hasOneclickImages } from '../../../../contract/images/oneclick-adoption.ts';
-import type { ImageDraft } from '../../../../contract/images/plans.ts';
-import type { ImageSlot, ReferenceKind } from '../../../../contract/images/suite.ts';
+import type { ImageDraft } from '../../../../contract/images/plan-draft.ts';
+import type { ImageSlot, ReferenceKind } from '../../../../contract/images/planned-image.ts';
 import { designedCopy } from '../../../../contract/images/texts.ts';
 import type { ProductData } from '../../../../contract/products/preparation.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
-import { addPhotoOfSku, choosePhoto } from '../../photos/product-photos.ts';
+import { addPhotoOfSku, choosePhoto } from '../../photos/change-photos.ts';
 import { ProductPhoto } from '../../photos/small-pictures.tsx';
 import { typedFact } from '../../sections/basic/facts.ts';
-import { addPhotoFor, editDraft } from '../edited-draft.ts';
+import { addPhotoFor, editDraft } from '../edit-planned-images.ts';
 import { taskOf } from './content-sources.tsx';
-import { openPointOf, type WayOut } from './open-points.ts';
+import { openPointOf, type WayOut } from './missing-in-images.ts';
 import { photoLabel, photoOption, type SuiteProps } from './suite-photos.tsx';
 
 interface Props extends SuiteProps {

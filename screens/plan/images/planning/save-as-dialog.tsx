@@ -1,11 +1,11 @@
 import { Input } from 'antd';
 import { useState } from 'react';
-import type { ImageDraft } from '../../../../contract/images/plans.ts';
+import type { ImageDraft } from '../../../../contract/images/plan-draft.ts';
 import { ActionModal, useFocusAfter } from '../../../kit/actions/index.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
-import { DESIGNED, draftContent } from '../edited-draft.ts';
+import { DESIGNED, draftContent } from '../edit-planned-images.ts';
 
 interface Props {
   product: OpenProduct;

@@ -1,9 +1,13 @@
 import { Radio, Select } from 'antd';
-import { type ImageDraft, type MaterialSelection, STYLE_ROLES } from '../../../../contract/images/plans.ts';
+import {
+  type ImageDraft,
+  type MaterialSelection,
+  STYLE_ROLES,
+} from '../../../../contract/images/plan-draft.ts';
+import type { DomainReferences } from '../../../../contract/images/planned-image.ts';
 import { STYLE_DOMAINS, type StyleDomain } from '../../../../contract/images/source-images.ts';
-import type { DomainReferences } from '../../../../contract/images/suite.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
-import { addPhotoFor, editDraft } from '../edited-draft.ts';
+import { addPhotoFor, editDraft } from '../edit-planned-images.ts';
 import { photoLabel, photoOption, type SuiteProps } from './suite-photos.tsx';
 
 const DOMAIN_NAMES: Record<StyleDomain, string> = {

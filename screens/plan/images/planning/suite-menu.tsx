@@ -3,10 +3,10 @@ import { useState } from 'react';
 import { areAllDrawn, areDesigned } from '../../../../contract/images/drawn-images.ts';
 import { ImageChannelDialog } from '../../../image-channels/channel-editor/index.ts';
 import { ActionButton, ask, MenuButton, RunButton } from '../../../kit/actions/index.ts';
-import { StatusTag } from '../../../kit/tones.tsx';
+import { StatusTag } from '../../../kit/state-colors.tsx';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
-import { DESIGNED, draftContent, editedDraft, SUITE_PLACE } from '../edited-draft.ts';
+import { DESIGNED, draftContent, editedDraft, SUITE_PLACE } from '../edit-planned-images.ts';
 import { openSet, readPayers } from '../oneclick/open-sets.ts';
 import { SaveAsDialog } from './save-as-dialog.tsx';
 

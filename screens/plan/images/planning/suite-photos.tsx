@@ -1,25 +1,25 @@
 import { DownOutlined, PlusOutlined, UploadOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
 import { type ReactNode, useState } from 'react';
-import type { ImageDraft, PlanMaterial } from '../../../../contract/images/plans.ts';
-import { skuLabel } from '../../../../contract/listings/drafts.ts';
-import type { PhotoRole } from '../../../../contract/products/attachments.ts';
+import type { ImageDraft, PlanMaterial } from '../../../../contract/images/plan-draft.ts';
+import type { PhotoRole } from '../../../../contract/products/photo-roles.ts';
 import { showsProduct } from '../../../../contract/products/photos.ts';
+import { skuLabel } from '../../../../contract/skus/shown-name.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { LoadingState } from '../../../kit/page/index.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
-import { PhotoTiles } from '../../photos/photo-tiles.tsx';
 import {
   addPhotoOfSku,
   addPhotos,
   addPhotoWithRole,
   choosePhoto,
-  picturesOfSkus,
   removePhotoOfSku,
   setRoles,
-} from '../../photos/product-photos.ts';
+} from '../../photos/change-photos.ts';
+import { PhotoTiles } from '../../photos/photo-tiles.tsx';
 import { ROLES } from '../../photos/roles.ts';
 import { distinctNames } from '../../photos/sku-names.ts';
+import { picturesOfSkus } from '../../photos/skus-without-photo.ts';
 import { ProductPhoto } from '../../photos/small-pictures.tsx';
 
 /** What the parts of the planned images get. */

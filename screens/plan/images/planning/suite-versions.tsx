@@ -1,9 +1,9 @@
 import { Segmented, Select } from 'antd';
 import { useState } from 'react';
-import type { ListedImagePlan } from '../../../../contract/images/plans.ts';
+import type { ListedImagePlan } from '../../../../contract/images/saved-plans.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
-import { editedDraft, SUITE_PLACE, saveDraft } from '../edited-draft.ts';
+import { editedDraft, SUITE_PLACE, saveDraft } from '../edit-planned-images.ts';
 
 type Order = 'updated' | 'created';
 

@@ -1,5 +1,5 @@
 import type { Editor } from '../editor.ts';
-import { ListingCard } from './listing-card.tsx';
+import { ListingCard } from './listing-progress-card.tsx';
 import { PublishingCard } from './publishing-card.tsx';
 import { ReadinessCard } from './readiness-card.tsx';
 

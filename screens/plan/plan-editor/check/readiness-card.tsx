@@ -2,13 +2,13 @@ import { categoryNames, targetStores } from '../../../../contract/listings/draft
 import type { BlockingItem } from '../../../../contract/products/plan-readiness.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { Card } from '../../../kit/page/index.ts';
-import { StatusTag } from '../../../kit/tones.tsx';
+import { StatusTag } from '../../../kit/state-colors.tsx';
 import { useStoreNames } from '../../store-names.ts';
 import type { Editor } from '../editor.ts';
-import { storeVerdict } from '../store-verdict.ts';
+import { storeVerdict } from '../store-requirements.ts';
 import { useAutomaticCheck } from '../use-automatic-check.ts';
 import { FIELDS } from '../where-to-settle.ts';
-import { ForbiddenWords } from './open-point.tsx';
+import { ForbiddenWords } from './forbidden-words-found.tsx';
 import { BlockingRow, QualificationRow, StoreRow } from './rows-to-settle.tsx';
 
 type Section = BlockingItem['section'];

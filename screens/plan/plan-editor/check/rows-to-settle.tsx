@@ -2,11 +2,11 @@ import { Input, Select } from 'antd';
 import type { BlockingItem } from '../../../../contract/products/plan-readiness.ts';
 import type { ProductData, Qualification } from '../../../../contract/products/preparation.ts';
 import { RowButton } from '../../../kit/page/index.ts';
-import { StatusTag } from '../../../kit/tones.tsx';
+import { StatusTag } from '../../../kit/state-colors.tsx';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import type { Editor } from '../editor.ts';
-import { confirmStore, storeVerdict, verifyStore } from '../store-verdict.ts';
+import { confirmStore, storeVerdict, verifyStore } from '../store-requirements.ts';
 import { takeWay, wayOut } from '../where-to-settle.ts';
 
 /** The rows of a check that the seller can settle. */

@@ -1,6 +1,6 @@
 import { Table, type TableColumnType } from 'antd';
-import { skuLabel } from '../../../../contract/listings/drafts.ts';
 import type { PlannedSkuText, ProductPlan } from '../../../../contract/products/plan.ts';
+import { skuLabel } from '../../../../contract/skus/shown-name.ts';
 import { Card } from '../../../kit/page/index.ts';
 import type { Editor } from '../editor.ts';
 

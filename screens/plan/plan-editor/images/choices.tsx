@@ -1,5 +1,5 @@
 import { Select } from 'antd';
-import type { ImageFact } from '../../../../contract/images/suite.ts';
+import type { ImageFact } from '../../../../contract/images/planned-image.ts';
 import { factPartOptions, isOutdated, parseFactChoice, type T1Photo } from './marketing-form.ts';
 
 interface FactProps {

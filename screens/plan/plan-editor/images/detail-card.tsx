@@ -3,7 +3,7 @@ import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useSimulation } from '../../../kit/payer.ts';
-import { StatusTag } from '../../../kit/tones.tsx';
+import { StatusTag } from '../../../kit/state-colors.tsx';
 import type { Editor } from '../editor.ts';
 import { SaveRow } from '../save-row.tsx';
 import { shownPlan } from '../shown-plan.ts';

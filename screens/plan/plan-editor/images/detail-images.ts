@@ -5,7 +5,7 @@ import {
   type DetailType,
   type ImageSlot,
   type SlotRecipe,
-} from '../../../../contract/images/suite.ts';
+} from '../../../../contract/images/planned-image.ts';
 import type { ProductPlan } from '../../../../contract/products/plan.ts';
 
 /** What is behind the product in a scene: drawn on this computer, or by a model. */

@@ -1,10 +1,10 @@
 import { Select, Table, type TableColumnType } from 'antd';
 import { useState } from 'react';
 import { drawingMethod } from '../../../../contract/images/drawn-images.ts';
-import { type ImageSlot, KIND_NAMES } from '../../../../contract/images/suite.ts';
+import { type ImageSlot, KIND_NAMES } from '../../../../contract/images/planned-image.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
-import { StatusTag } from '../../../kit/tones.tsx';
+import { StatusTag } from '../../../kit/state-colors.tsx';
 import { imagePicture, imageWords } from '../../image-words.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import type { Editor } from '../editor.ts';

@@ -5,7 +5,7 @@ import { ActionButton } from '../../../kit/actions/index.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { Card, EmptyState } from '../../../kit/page/index.ts';
 import { useSimulation } from '../../../kit/payer.ts';
-import { StatusTag } from '../../../kit/tones.tsx';
+import { StatusTag } from '../../../kit/state-colors.tsx';
 import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { Editor } from '../editor.ts';
 import { SaveRow } from '../save-row.tsx';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { T1Recipe } from '../../../../contract/images/marketing-image.ts';
-import type { ImageFact, ImageSlot } from '../../../../contract/images/suite.ts';
+import type { ImageFact, ImageSlot } from '../../../../contract/images/planned-image.ts';
 import type { Attachment } from '../../../../contract/products/attachments.ts';
 import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import {

@@ -1,9 +1,9 @@
 import type { FactText, T1Recipe } from '../../../../contract/images/marketing-image.ts';
-import type { ImageFact, ImageSlot } from '../../../../contract/images/suite.ts';
+import type { ImageFact, ImageSlot } from '../../../../contract/images/planned-image.ts';
 import type { DraftSku } from '../../../../contract/listings/drafts.ts';
 import type { Attachment } from '../../../../contract/products/attachments.ts';
+import { generalFacts } from '../../../../contract/products/confirmed-facts.ts';
 import { factPieces, listMembers, says } from '../../../../contract/products/fact-pieces.ts';
-import { generalFacts } from '../../../../contract/products/fact-texts.ts';
 import type { ProductPlan } from '../../../../contract/products/plan.ts';
 
 /** What the seller has chosen for the marketing image. Whatever isn't chosen yet is empty. */

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DraftForm, DraftSku } from '../../../../contract/listings/drafts.ts';
 import type { ProductPlan } from '../../../../contract/products/plan.ts';
-import type { SkuCombination } from '../../../../contract/skus/plan.ts';
+import type { SkuCombination } from '../../../../contract/skus/spec-names.ts';
 import { areSkusOutdated, currentSkus, nameProblem, specsOf, specTypes } from './sku-plan.ts';
 
 const sku = (id: string, value1: string, price = 9.9): DraftSku => ({

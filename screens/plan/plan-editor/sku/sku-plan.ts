@@ -2,7 +2,7 @@ import { categoryNames, type DraftForm, type DraftSku } from '../../../../contra
 import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import type { PreparationRecord } from '../../../../contract/products/preparation.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
-import type { SkuCombination, SkuPlan, SkuRuleEvidence } from '../../../../contract/skus/plan.ts';
+import type { SkuCombination, SkuPlan, SkuRuleEvidence } from '../../../../contract/skus/spec-names.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import type { UnsavedInput } from '../../open-product/index.ts';
 

@@ -2,7 +2,7 @@ import { ReloadOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
 import { categoryNames } from '../../../../contract/listings/drafts.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
-import { StatusTag } from '../../../kit/tones.tsx';
+import { StatusTag } from '../../../kit/state-colors.tsx';
 import { untilLeft } from '../../open-product/until-left.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import type { Editor } from '../editor.ts';

@@ -4,14 +4,14 @@ import type { StoreStyleProfile } from '../../../../contract/images/store-styles
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { Card, EmptyState, FailedNotice, FailedState, LoadingState } from '../../../kit/page/index.ts';
+import { StatusTag } from '../../../kit/state-colors.tsx';
 import { READ_LIMIT } from '../../../kit/time-limit.ts';
-import { StatusTag } from '../../../kit/tones.tsx';
 import { isTypingTaken } from '../../../kit/unsaved-texts.ts';
 import { useAnswer } from '../../../kit/use-answer.ts';
 import { useStoreNames } from '../../store-names.ts';
 import type { Editor } from '../editor.ts';
 import { CHOOSE_STORE, takeWay } from '../where-to-settle.ts';
-import { Binding, FrozenStyles, hasOwnLook, OWN_LOOK } from './binding.tsx';
+import { Binding, FrozenStyles, hasOwnLook, OWN_LOOK } from './adopt-store-style.tsx';
 import { saveStyle } from './save-style.ts';
 import { StyleFields } from './style-fields.tsx';
 import { bindingState, planStoreIds, type StoreStyle, storeStyles, styleText } from './styles.ts';

@@ -4,7 +4,7 @@ import {
   answersFromFacts,
   answerTo,
   knownProperties,
-} from '../../../../contract/products/known-properties.ts';
+} from '../../../../contract/products/attributes-from-facts.ts';
 import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { readCategoryRules } from '../../category-rules.ts';

@@ -1,12 +1,12 @@
 import { Input } from 'antd';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { PRODUCT_NAME } from '../../../../contract/products/known-properties.ts';
+import { PRODUCT_NAME } from '../../../../contract/products/attributes-from-facts.ts';
 import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card, RowActions, RowButton } from '../../../kit/page/index.ts';
 import { readPageState, writePageState } from '../../../kit/page-state.ts';
-import { StatusTag } from '../../../kit/tones.tsx';
+import { StatusTag } from '../../../kit/state-colors.tsx';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import { forgetTyping } from '../../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';

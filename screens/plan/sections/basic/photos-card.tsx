@@ -1,12 +1,13 @@
-import type { PlanMaterial } from '../../../../contract/images/plans.ts';
+import type { PlanMaterial } from '../../../../contract/images/plan-draft.ts';
 import { hasMainPhoto, photosOf } from '../../../../contract/products/photos.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
+import { addPhotos, PHOTOS_PLACE } from '../../photos/change-photos.ts';
 import { PhotoTiles } from '../../photos/photo-tiles.tsx';
-import { addPhotos, PHOTOS_PLACE, photoStep, skusWithMainPhoto } from '../../photos/product-photos.ts';
 import { LOST, ROLES } from '../../photos/roles.ts';
+import { photoStep, skusWithMainPhoto } from '../../photos/skus-without-photo.ts';
 import { useFold } from './fold.tsx';
 
 interface Props {

@@ -1,6 +1,6 @@
 import { Input } from 'antd';
-import type { PlanMaterial } from '../../../../contract/images/plans.ts';
-import { PRODUCT_NAME } from '../../../../contract/products/known-properties.ts';
+import type { PlanMaterial } from '../../../../contract/images/plan-draft.ts';
+import { PRODUCT_NAME } from '../../../../contract/products/attributes-from-facts.ts';
 import type { ProductData, ProductFact } from '../../../../contract/products/preparation.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';

@@ -8,7 +8,7 @@ import { closedReason } from '../closed-reason.ts';
 import type { SectionProps } from '../section.ts';
 import { WRITTEN } from './listing-text.ts';
 import { SkuTextsCard } from './sku-texts-card.tsx';
-import { WrittenTexts } from './written-texts.tsx';
+import { WrittenTexts } from './texts-card.tsx';
 import './copy.css';
 
 /** What the listing will say. The seller reads it, chooses among proposals, and writes it anew. */

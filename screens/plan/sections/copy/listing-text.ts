@@ -1,4 +1,3 @@
-import { skuLabel } from '../../../../contract/listings/drafts.ts';
 import {
   type CopyInfo,
   type CopySkill,
@@ -8,9 +7,11 @@ import {
 import type { RuleHit } from '../../../../contract/products/forbidden-words.ts';
 import type { PlannedSkuText } from '../../../../contract/products/plan.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
+import { skuLabel } from '../../../../contract/skus/shown-name.ts';
 import { values } from '../../../../contract/skus/sop-sku-limits.ts';
-import { adoptedCopySkill, currentCopyValue, isBlockingRuleHit } from '../../completion.ts';
+import { isBlockingRuleHit } from '../../forbidden-word-texts.ts';
 import type { PlannedJob } from '../../open-product/index.ts';
+import { adoptedCopySkill, currentCopyValue } from './current-text.ts';
 
 export const TEXT_NAMES: Record<CopySkill, string> = {
   title: '平台标题',

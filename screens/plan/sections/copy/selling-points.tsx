@@ -1,6 +1,6 @@
 import { Checkbox, Input, Select } from 'antd';
 import { useState } from 'react';
-import type { SellingPoint } from '../../../../contract/images/suite.ts';
+import type { SellingPoint } from '../../../../contract/images/planned-image.ts';
 import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import { RowButton } from '../../../kit/page/index.ts';
 

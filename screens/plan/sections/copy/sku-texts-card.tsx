@@ -1,8 +1,8 @@
 import { useDeferredValue, useMemo, useState } from 'react';
-import { skuLabel } from '../../../../contract/listings/drafts.ts';
-import { specValueFault } from '../../../../contract/listings/typed-texts.ts';
+import { specValueFault } from '../../../../contract/listings/emoji-and-length.ts';
 import type { CopyInfo } from '../../../../contract/products/copy-skills.ts';
 import { repeatedSkus, SKU_FAULTS } from '../../../../contract/readiness/skus.ts';
+import { skuLabel } from '../../../../contract/skus/shown-name.ts';
 import { values } from '../../../../contract/skus/sop-sku-limits.ts';
 import type { SkuValues } from '../../../../contract/skus/texts.ts';
 import { focusBuilderField } from '../../../builder/focus-field.ts';
@@ -14,19 +14,19 @@ import {
 } from '../../../builder/sku-table/index.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
 import { usePageState } from '../../../kit/page-state.ts';
+import { wordNotes } from '../../forbidden-word-texts.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
-import { picturesOfSkus } from '../../photos/product-photos.ts';
 import { SkuPicture } from '../../photos/sku-photo.tsx';
+import { picturesOfSkus } from '../../photos/skus-without-photo.ts';
 import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import { listingText, TEXT_NAMES } from './listing-text.ts';
-import { wordNotes } from './marked-text.tsx';
 import { ProposalList } from './proposal-list.tsx';
-import { useProposalLists } from './proposal-lists.ts';
+import { adoptProposal, placeOf } from './propose-and-save-texts.ts';
 import { allColumnsOf, useSkuFocus } from './sku-focus.ts';
 import { draftOf, SKU_TOOLS_PLACE, skuTools } from './sku-tools.ts';
-import { adoptProposal, placeOf } from './text-actions.ts';
-import { MoreSteps, Reason } from './text-steps.tsx';
+import { MoreSteps, Reason } from './text-faults-and-menu.tsx';
+import { useProposalLists } from './when-proposals-open.ts';
 
 interface Props {
   product: OpenProduct;

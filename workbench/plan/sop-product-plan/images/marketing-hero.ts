@@ -1,10 +1,10 @@
 import type { FactText, T1Recipe } from '../../../../contract/images/marketing-image.ts';
+import type { ImageFact, ImageSlot, SellingPoint } from '../../../../contract/images/planned-image.ts';
 import type { SourceImage } from '../../../../contract/images/source-images.ts';
-import type { ImageFact, ImageSlot, SellingPoint } from '../../../../contract/images/suite.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import type { ReferenceBinding } from '../../../../contract/products/attachments.ts';
+import { generalFacts } from '../../../../contract/products/confirmed-facts.ts';
 import { says } from '../../../../contract/products/fact-pieces.ts';
-import { generalFacts } from '../../../../contract/products/fact-texts.ts';
 import { NeedsReviewError } from '../../../../images/design/needs-review.ts';
 import { orReview } from '../../../../images/design/sop-detail-template/plan.ts';
 import { textForT1 } from '../../../../images/local/sop-marketing-template.ts';

@@ -8,7 +8,7 @@ import {
 import type { ReadinessResult } from '../../../../contract/products/plan-readiness.ts';
 import type { PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { blockingItems, type Point, readinessOf } from '../blocking-items.ts';
-import { imagePoints, orderedType } from './rules.ts';
+import { imagePoints, orderedType } from './faulty-images.ts';
 
 /** The id of a channel is a part of a file's name. */
 const PROFILE_ID = /^[\w-]{1,100}$/;

@@ -1,6 +1,6 @@
-import type { ImageSlot, PlanningSource } from '../../../../contract/images/suite.ts';
+import type { ImageSlot, PlanningSource } from '../../../../contract/images/planned-image.ts';
 import { isRecord } from '../../../../contract/payload.ts';
-import { STANDARD_BACKGROUNDS, STANDARD_SCENE } from '../../../../images/design/standard-hero.ts';
+import { STANDARD_BACKGROUNDS, STANDARD_SCENE } from '../../../../images/design/standard-backgrounds.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 
 const RECIPE_FIELDS = ['version', 'background'];

@@ -1,5 +1,5 @@
 import { canonicalJson } from '../../../../contract/canonical-json.ts';
-import type { DetailPlan, DetailType, ImageSlot } from '../../../../contract/images/suite.ts';
+import type { DetailPlan, DetailType, ImageSlot } from '../../../../contract/images/planned-image.ts';
 import { asList, isRecord } from '../../../../contract/payload.ts';
 import {
   buildDetailPlan,

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type DraftAsset, emptySku } from '../../../../contract/listings/drafts.ts';
+import type { DraftAsset } from '../../../../contract/listings/drafts.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/products/orders.ts';
 import type { PreparationRecord } from '../../../../contract/products/preparation.ts';
-import { qualificationSignature } from '../../digests.ts';
-import { newPreparation, type ProductDraft } from '../../record.ts';
+import { emptySku } from '../../../../contract/skus/new-sku.ts';
+import { newPreparation } from '../../create-product.ts';
+import { qualificationSignature } from '../../product-basics/certificates.ts';
+import type { ProductDraft } from '../../record.ts';
 import { storeFinding } from '../../test-product.ts';
 import { readImages } from './image-checks.ts';
 

@@ -1,16 +1,17 @@
 import { extname } from 'node:path';
 import type { Payload } from '../../../../contract/commands/index.ts';
 import { IMAGE_EXTENSIONS } from '../../../../contract/images/formats.ts';
-import type { ImageSlot } from '../../../../contract/images/suite.ts';
+import type { ImageSlot } from '../../../../contract/images/planned-image.ts';
 import { MOST_DETAILS, MOST_IMAGES } from '../../../../contract/limits.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/products/orders.ts';
 import { isQualification } from '../../../../contract/products/photos.ts';
 import { requirement, validate } from '../../../../images/plans/sop-image-lineage.ts';
+import { same } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { currentQualification, same } from '../../digests.ts';
+import { currentQualification } from '../../product-basics/certificates.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
-import { plannedSlots, requirePlanned, slotOf } from './plan/index.ts';
+import { plannedSlots, requirePlanned, slotOf } from './made-as-planned/index.ts';
 
 type Kind = DeliveredAsset['kind'];
 

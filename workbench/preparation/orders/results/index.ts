@@ -7,15 +7,15 @@ import type {
   ProductionModule,
   ProductionRequest,
 } from '../../../../contract/products/orders.ts';
-import { canonicalDigest } from '../../../../platform/digest.ts';
+import { canonicalDigest, same } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { adoptText } from '../../adopted-copy.ts';
-import { moduleInputDigest, outcome, same } from '../../digests.ts';
-import { assertDeliveryUnchanged } from '../../files/index.ts';
+import { adoptText } from '../../adopted-texts.ts';
+import { assertDeliveryUnchanged } from '../../files/job-files.ts';
+import { moduleInputDigest, outcome } from '../../outdated-results.ts';
 import { viewProduct } from '../../product-view.ts';
 import type { ProductDraft } from '../../record.ts';
 import { requireEditable, type Services, type Step, takeTurn, type Work } from '../../work.ts';
-import { remainingInput } from '../frozen-input.ts';
+import { remainingInput } from '../order-contents.ts';
 import { orderOf } from './answered-order.ts';
 import { deliverImages } from './images-into-draft.ts';
 import { interruptedReceipt, noteInterruption } from './interrupted-delivery.ts';

@@ -14,7 +14,7 @@ import { currentDigest, readUnchanged, release } from '../../../../platform/dige
 import { renameSafely, replaceFile } from '../../../../platform/files.ts';
 import { ImageError, type ImageSize, nativeImage } from '../../../../platform/images.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { madeImages } from '../../digests.ts';
+import { madeImages } from '../../outdated-results.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../../record.ts';
 
 /** An image in the materials of a listing. */

@@ -1,8 +1,9 @@
 import type { DraftForm } from '../../../../contract/listings/drafts.ts';
 import type { ProductionRequest } from '../../../../contract/products/orders.ts';
+import { same } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { saveForm } from '../../changes.ts';
-import { effectiveDigest, moduleInputDigest, same } from '../../digests.ts';
+import { effectiveDigest, moduleInputDigest } from '../../outdated-results.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import { readDraft, type Services, type Work } from '../../work.ts';
 

@@ -1,9 +1,8 @@
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/products/orders.ts';
 import { verify } from '../../../../images/local/sop-store-style-quality.ts';
-import { readUnchanged, release, writtenDigest } from '../../../../platform/digest.ts';
+import { readUnchanged, release, same, writtenDigest } from '../../../../platform/digest.ts';
 import { insideFolder } from '../../../../platform/files.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { same } from '../../digests.ts';
 import type { Work } from '../../work.ts';
 
 /**

@@ -1,20 +1,29 @@
 import { asList } from '../../../../contract/payload.ts';
+import type { BlockingItem, ReadinessResult } from '../../../../contract/products/plan-readiness.ts';
+import type { StoreRecord } from '../../../../contract/stores.ts';
 import { createRegistry, storeIds } from '../../../../images/local/sop-store-style.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
-import { refuse } from '../../../../platform/refusal.ts';
+import { same } from '../../../../platform/digest.ts';
+import { Refusal, refuse } from '../../../../platform/refusal.ts';
 import { verifySkus } from '../../../plan/current-skus.ts';
 import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
 import {
+  blockingItems,
   blockingRuleHits,
   copyInfo,
+  executionReadiness,
+  imageReadiness,
+  p2Readiness,
   productPlanCompletion,
+  readExecutionReadyPlan,
+  transitionExecutionReady,
   validate,
 } from '../../../plan/sop-product-plan/index.ts';
-import { nameWords } from '../../adopted-copy.ts';
-import { same } from '../../digests.ts';
+import { nameWords } from '../../adopted-texts.ts';
+import { listStores } from '../../listed-stores.ts';
 import { judgeTitle } from '../../title-check.ts';
-import type { Adoption } from './adoption.ts';
-import { requireNone } from './readiness.ts';
+import { versionId } from './adopted-version.ts';
+import type { Adoption } from './plan-to-adopt.ts';
 
 /** What an adoption refuses. */
 
@@ -76,4 +85,62 @@ export function areWordsConfirmed({ work: { body }, hits }: Adoption): void {
   const confirmed = asList(body.confirmed_rule_hits);
   const open = blockingRuleHits(hits).filter(({ id }) => !confirmed.includes(id));
   if (open.length > 0) throw refuse(`还有 ${open.length} 处违禁词没有确认：${nameWords(open)}`);
+}
+
+export async function isWholePlanReady(adoption: Adoption): Promise<void> {
+  const { work, services, record, product, plan } = adoption;
+  const { job, persist } = work;
+  const stores = await listStores(services);
+  const readiness = executionReadiness(plan, product, stores);
+  const known = readExecutionReadyPlan(record, job.id);
+  const checked =
+    known.state === 'ready_checking' ? known : transitionExecutionReady(known, 'ready_checking');
+  record.execution_ready_plan = { ...checked, plan_version_id: versionId(adoption), readiness };
+  job.preparation.execution_readiness = rulesReadiness(adoption, stores);
+  await persist();
+  requireNone(readiness.blocking_items, '方案还不能采用：');
+}
+
+/** The store, the category and the attributes. */
+export async function areRulesMet(adoption: Adoption): Promise<void> {
+  const { work, services } = adoption;
+  const { preparation } = work.job;
+  const readiness = rulesReadiness(
+    adoption,
+    preparation.category_rules ? await listStores(services) : undefined,
+  );
+  preparation.execution_readiness = readiness;
+  await work.persist();
+  requireNone(readiness.blocking_items, '采用前 Readiness 未通过：');
+}
+
+export function areImagesPossible({ plan, product }: Adoption): void {
+  const { blocking_items } = imageReadiness(plan, product);
+  const policy = blockingItems('execution_policy', [
+    [
+      'execution_policy_missing',
+      'execution_policy',
+      !plan.execution_policy && '还没有选择商品图片从哪里来',
+      '请选择商品图片用照片，还是由AI制作',
+    ],
+  ]);
+  requireNone([...blocking_items, ...policy], '图片还不能制作：');
+}
+
+export function rulesReadiness(
+  { work, product: { form } }: Adoption,
+  stores?: StoreRecord[],
+): ReadinessResult {
+  return p2Readiness({ form, stores, categoryRules: work.job.preparation.category_rules });
+}
+
+/** The seller reads the reasons. Clients get the items as well, with what can be done about them. */
+export function requireNone(
+  blocking_items: BlockingItem[],
+  refusal: string,
+  { code, textOf = ({ reason }) => reason }: { code?: string; textOf?: (item: BlockingItem) => string } = {},
+): void {
+  if (blocking_items.length === 0) return;
+  const reasons = blocking_items.map(textOf).join('；');
+  throw Object.assign(new Refusal(refusal + reasons, { code }), { blocking_items });
 }

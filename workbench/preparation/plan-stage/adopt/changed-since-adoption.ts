@@ -1,18 +1,18 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { ImageDraft } from '../../../../contract/images/plans.ts';
-import type { ImageSlot } from '../../../../contract/images/suite.ts';
+import type { ImageDraft } from '../../../../contract/images/plan-draft.ts';
+import type { ImageSlot } from '../../../../contract/images/planned-image.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/products/plan.ts';
 import { adoptedTexts, isAdopted, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
+import { same } from '../../../../platform/digest.ts';
 import { matchesSnapshot } from '../../../plan/adopted-draft.ts';
 import { withCurrentSkus } from '../../../plan/current-skus.ts';
 import { refresh } from '../../../plan/p6-product-plan-dependencies.ts';
 import { hasPlannedTexts } from '../../../plan/sop-product-plan/index.ts';
-import { same } from '../../digests.ts';
 import { openImages, plannedProduct, withImageDraft } from '../../planned-images.ts';
 import type { Work } from '../../work.ts';
 import { previousPlan } from '../generate/replaced-parts.ts';
 import { revisePlan, type ShownRecord } from '../revise.ts';
-import { withPolicy } from './adoption.ts';
+import { withPolicy } from './plan-to-adopt.ts';
 
 /**
  * What the seller has decided since a plan was adopted makes it a new plan: other images, another policy, or something else

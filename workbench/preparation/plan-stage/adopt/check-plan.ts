@@ -14,9 +14,9 @@ import { listStores } from '../../listed-stores.ts';
 import { viewProduct } from '../../product-view.ts';
 import type { Services, Step, Work } from '../../work.ts';
 import { shownPlan } from '../revise.ts';
-import { type Adoption, openAdoption } from './adoption.ts';
 import { areSkusCurrent } from './adoption-obstacles.ts';
-import { suits } from './readiness.ts';
+import { suits } from './image-channel.ts';
+import { type Adoption, openAdoption } from './plan-to-adopt.ts';
 
 /** The seller's stores, for a plan that can still be checked. */
 export const readStores: Step<StoreRecord[]> = async (work, services) => {

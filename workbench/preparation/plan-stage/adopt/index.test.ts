@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { ImageSlot } from '../../../../contract/images/suite.ts';
+import type { ImageSlot } from '../../../../contract/images/planned-image.ts';
 import type { ExecutionPolicy } from '../../../../contract/products/plan.ts';
 import { planHash } from '../../../plan/plan-hashes.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';

@@ -7,27 +7,24 @@ import { viewProduct } from '../../product-view.ts';
 import { type ActionStep, nextStep, type Services, type Work } from '../../work.ts';
 import { prepareModules } from '../after-adoption/index.ts';
 import { fillDraft } from '../fill-draft.ts';
-import { type Adoption, openAdoption, type Request, readRequest, shownRecord } from './adoption.ts';
+import { freezePlan, type VersionKind } from './adopted-version.ts';
 import {
   areImagesCurrent,
   areImagesFinished,
+  areImagesPossible,
+  areRulesMet,
   areSkusCurrent,
   areSpecNamesAllowed,
   areTextsComplete,
   areWordsConfirmed,
   isEnoughForListing,
   isStyleCurrent,
+  isWholePlanReady,
 } from './adoption-obstacles.ts';
 import { reviewedAgain } from './changed-since-adoption.ts';
-import { freezePlan, type VersionKind } from './freeze.ts';
+import { chosenChannel, earlierChannel } from './image-channel.ts';
 import { takeOverPhotos } from './photos.ts';
-import {
-  areImagesPossible,
-  areRulesMet,
-  chosenChannel,
-  earlierChannel,
-  isWholePlanReady,
-} from './readiness.ts';
+import { type Adoption, openAdoption, type Request, readRequest, shownRecord } from './plan-to-adopt.ts';
 
 interface Kind {
   fits(request: Request): boolean;

@@ -1,11 +1,12 @@
 import type { SourceImage } from '../../../../contract/images/source-images.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/products/plan.ts';
+import { imageSnapshots } from '../../../../images/design/photos/sop-source-images.ts';
+import { same } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { imageSnapshots } from '../../../../skus/photos/sop-source-images.ts';
 import { planHash } from '../../../plan/plan-hashes.ts';
 import { changed } from '../../changes.ts';
-import { imageDigestIdentity, same } from '../../digests.ts';
-import type { Adoption } from './adoption.ts';
+import { imageDigestIdentity } from '../../outdated-results.ts';
+import type { Adoption } from './plan-to-adopt.ts';
 
 /**
  * Lets an adopted plan follow what the seller has said about the photos since. When no image shows anything of it, the plan

@@ -11,8 +11,8 @@ import { viewProduct } from '../../product-view.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import { type ActionStep, readDraft } from '../../work.ts';
 import { createRecord } from './listing-record.ts';
-import { isMade, makeModules } from './modules.ts';
 import { createTasks } from './publish-tasks.ts';
+import { isMade, makeModules } from './title-skus-and-images.ts';
 
 /**
  * Orders what is missing for the listing of an adopted plan, and hands the finished listing over. It never goes on by

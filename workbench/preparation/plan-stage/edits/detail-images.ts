@@ -5,7 +5,7 @@ import {
   type DetailType,
   type ImageKind,
   type ImageSlot,
-} from '../../../../contract/images/suite.ts';
+} from '../../../../contract/images/planned-image.ts';
 import { categoryNames } from '../../../../contract/listings/drafts.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { ProductPlan } from '../../../../contract/products/plan.ts';

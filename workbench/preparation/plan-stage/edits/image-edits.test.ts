@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { SellingPoint } from '../../../../contract/images/suite.ts';
+import type { SellingPoint } from '../../../../contract/images/planned-image.ts';
 import { testAttachment, testPlannedProduct } from '../../../../images/plans/test-planned-product.ts';
 import { autoTypeUnifiedImages } from '../../../plan/sop-product-plan/index.ts';
 import { modelPlan } from '../../../plan/sop-product-plan/test-model-plan.ts';

@@ -1,9 +1,9 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import type { T1Recipe } from '../../../../contract/images/marketing-image.ts';
-import type { ImageSlot } from '../../../../contract/images/suite.ts';
+import type { ImageSlot } from '../../../../contract/images/planned-image.ts';
 import { isRecord } from '../../../../contract/payload.ts';
 import type { ProductPlan } from '../../../../contract/products/plan.ts';
-import { STANDARD_SCENE } from '../../../../images/design/standard-hero.ts';
+import { STANDARD_SCENE } from '../../../../images/design/standard-backgrounds.ts';
 import { textForT1 } from '../../../../images/local/sop-marketing-template.ts';
 import { validateSceneCards } from '../../../../images/local/sop-t1-scenes.ts';
 import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { ContentBundle, StyleReferences } from '../../../../contract/images/suite.ts';
+import type { ContentBundle, StyleReferences } from '../../../../contract/images/planned-image.ts';
 import { asList, isRecord } from '../../../../contract/payload.ts';
 import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { edit, rebindStyles } from '../../../../images/design/sop-image-content-v2/index.ts';
@@ -8,7 +8,7 @@ import { imageData, type PlannedProduct } from '../../../../images/plans/planned
 import { refuse } from '../../../../platform/refusal.ts';
 import { capture } from '../../../plan/p6-product-plan-dependencies.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
-import { adoptText } from '../../adopted-copy.ts';
+import { adoptText } from '../../adopted-texts.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { ActionStep, Services } from '../../work.ts';
 import { changePlan, type RevisedRecord, shownPlan, storeRevision } from '../revise.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { ImageKind, ImageSlot } from '../../../../contract/images/suite.ts';
+import type { ImageKind, ImageSlot } from '../../../../contract/images/planned-image.ts';
 import { categoryNames } from '../../../../contract/listings/drafts.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/products/plan.ts';
 import { build } from '../../../plan/sop-sku-plan.ts';

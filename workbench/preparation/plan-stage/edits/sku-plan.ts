@@ -5,7 +5,12 @@ import { asList, asText, isFilled, isRecord } from '../../../../contract/payload
 import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
 import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { productCode } from '../../../../contract/skus/codes.ts';
-import type { NameSource, SkuCombination, SkuPlan, SkuRuleOptions } from '../../../../contract/skus/plan.ts';
+import type {
+  NameSource,
+  SkuCombination,
+  SkuPlan,
+  SkuRuleOptions,
+} from '../../../../contract/skus/spec-names.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { withCurrentSkus } from '../../../plan/current-skus.ts';
 import { areKnown, build, type SkuPlanParts, setNames } from '../../../plan/sop-sku-plan.ts';

@@ -1,11 +1,11 @@
-import type { SellingPoint } from '../../../../contract/images/suite.ts';
+import type { SellingPoint } from '../../../../contract/images/planned-image.ts';
 import { asText, isRecord } from '../../../../contract/payload.ts';
 import { type ProductPlan, TITLE_SOURCES } from '../../../../contract/products/plan.ts';
 import { type PlannedProduct, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
-import { adoptText, planFields, titleDecision, usableCopy } from '../../adopted-copy.ts';
-import { finalTitle } from '../../orders/results/title.ts';
+import { adoptText, planFields, titleDecision, usableCopy } from '../../adopted-texts.ts';
+import { finalTitle } from '../../title-check.ts';
 import type { ActionStep } from '../../work.ts';
 import { changePlan, type RevisedRecord, shownPlan, storeRevision } from '../revise.ts';
 

@@ -10,8 +10,8 @@ import { settledRows } from '../sku-texts.ts';
 import { checkProduct } from './check-product.ts';
 import { type GenerationRequest, readRequest, requestDigest } from './generation-request.ts';
 import { designedProposal } from './images-without-model.ts';
-import { planOrder } from './plan-context.ts';
 import { previousPlan, replacedPart } from './replaced-parts.ts';
+import { planOrder } from './told-to-model.ts';
 
 export interface Answered {
   request: GenerationRequest;

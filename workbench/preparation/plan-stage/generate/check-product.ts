@@ -1,18 +1,18 @@
-import { IMAGES_FOLLOW_PLAN } from '../../../../contract/phrases.ts';
-import { confirmedFacts } from '../../../../contract/products/fact-texts.ts';
+import { confirmedFacts } from '../../../../contract/products/confirmed-facts.ts';
+import { IMAGES_FOLLOW_PLAN } from '../../../../contract/recognized-messages.ts';
 import { adoptedTexts, skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { checkSellingPoints } from '../../../plan/sop-product-plan/index.ts';
-import { finalTitle } from '../../orders/results/title.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { currentMatrix } from '../../readiness.ts';
+import { finalTitle } from '../../title-check.ts';
 import type { Services, Work } from '../../work.ts';
+import { isStarted } from '../new-product/finish-start.ts';
 import { requireSkus, skuTextFault } from '../sku-texts.ts';
-import { isStarted } from '../start/finish-start.ts';
 import { type GenerationRequest, specRules } from './generation-request.ts';
 import { withTemplates } from './images-without-model.ts';
+import { isCurrent } from './keep-sellers-texts.ts';
 import { isDescribed, previousPlan, withSkuPlan } from './replaced-parts.ts';
-import { isCurrent } from './settle-texts.ts';
 
 /** Refuses what no answer could change, before anybody pays for one. */
 export function checkProduct(work: Work, services: Services, request: GenerationRequest): void {

@@ -5,14 +5,14 @@ import { only } from '../../../../images/plans/fields.ts';
 import { checkPlan } from '../../../../images/plans/sop-image-plan-capacity.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { validate } from '../../../plan/sop-product-plan/index.ts';
-import { titleDecision } from '../../adopted-copy.ts';
+import { titleDecision } from '../../adopted-texts.ts';
 import { followPhotos, plannedProduct, planWithFirstTexts, withImageDraft } from '../../planned-images.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import type { Services, Work } from '../../work.ts';
 import { concernsImages, type GenerationRequest, specRules } from './generation-request.ts';
 import { withDependencies, withTemplates } from './images-without-model.ts';
+import { settleTexts, type Texts } from './keep-sellers-texts.ts';
 import { PARTS, previousPlan, withSkuPlan } from './replaced-parts.ts';
-import { settleTexts, type Texts } from './settle-texts.ts';
 
 /** What a model can decide. Whether a listing is published by itself, for one, is up to the seller. */
 const PROPOSED = [

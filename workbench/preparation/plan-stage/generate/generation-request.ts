@@ -1,14 +1,14 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { StyleReferences } from '../../../../contract/images/suite.ts';
+import type { StyleReferences } from '../../../../contract/images/planned-image.ts';
 import { categoryNames } from '../../../../contract/listings/drafts.ts';
 import { asText, isFilled } from '../../../../contract/payload.ts';
 import { PLAN_SCOPES, type PlanScope } from '../../../../contract/products/plan.ts';
-import type { SkuRuleOptions } from '../../../../contract/skus/plan.ts';
+import type { SkuRuleOptions } from '../../../../contract/skus/spec-names.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
 import type { Services, Work } from '../../work.ts';
-import { directionOf } from '../start/finish-start.ts';
+import { directionOf } from '../usual-direction.ts';
 
 /** What the seller wants to have proposed. */
 export interface GenerationRequest extends ImageSettings {

@@ -13,7 +13,7 @@ import {
   sidecarRequests,
 } from '../../../../host/sop-api/test-service.ts';
 import { openProductEntry } from '../../../../host/sop-workbench/product-entry.ts';
-import { writeTemplate } from '../../../../sidecar/product-template/file.ts';
+import { writeTemplate } from '../../../../sidecar/product-template/write.ts';
 import { BMP_PHOTO, testPhoto } from '../../files/test-photos.ts';
 import { openFilledOrders, openWithTable, TITLE } from '../../orders/test-order.ts';
 import type { ProductView } from '../../test-opened-product.ts';

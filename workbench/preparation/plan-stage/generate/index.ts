@@ -2,10 +2,10 @@ import { asList, asText, isFilled, isRecord } from '../../../../contract/payload
 import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
 import type { ProductPlan, ProductPlanRecord, ProposalNotes } from '../../../../contract/products/plan.ts';
 import type { PlanProposal } from '../../../../contract/products/plan-proposal.ts';
+import { same } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { ruleHits, ruleWords } from '../../../plan/sop-product-plan/index.ts';
 import { markChanged } from '../../changes.ts';
-import { same } from '../../digests.ts';
 import { forgetAnswer, unlessRefused } from '../../paid-text-answers.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { viewProduct } from '../../product-view.ts';

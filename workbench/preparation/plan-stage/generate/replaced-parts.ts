@@ -1,14 +1,14 @@
 import { asList, isRecord } from '../../../../contract/payload.ts';
 import type { PlanScope, ProductPlan } from '../../../../contract/products/plan.ts';
 import type { PlanProposal } from '../../../../contract/products/plan-proposal.ts';
-import type { SkuRuleOptions } from '../../../../contract/skus/plan.ts';
+import type { SkuRuleOptions } from '../../../../contract/skus/spec-names.ts';
 import { only } from '../../../../images/plans/fields.ts';
 import { isAdopted, type PlannedProduct, skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { skuPartsOf, withCurrentSkus } from '../../../plan/current-skus.ts';
 import { areKnown, build, setNames } from '../../../plan/sop-sku-plan.ts';
-import { finalTitle } from '../../orders/results/title.ts';
 import type { Preparation } from '../../record.ts';
+import { finalTitle } from '../../title-check.ts';
 
 type Proposed = PlanProposal['plan'];
 

@@ -7,7 +7,7 @@ import { localImageUrl } from '../../../../kit/local-image.ts';
 import { usePageState } from '../../../../kit/page-state.ts';
 import type { Outcome } from '../../../open-product/index.ts';
 import { OutcomeLine } from '../../../outcome-line.tsx';
-import { canEdit } from '../money.ts';
+import { canEdit } from '../spending-limits.ts';
 import type { Region } from './region.ts';
 import { RegionPicker } from './region-picker.tsx';
 import './edit.css';

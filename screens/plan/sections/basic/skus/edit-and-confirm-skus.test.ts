@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import type { StatedPhoto } from '../../../../../contract/images/source-images.ts';
-import { type DraftForm, emptySku } from '../../../../../contract/listings/drafts.ts';
+import type { DraftForm } from '../../../../../contract/listings/drafts.ts';
 import type { JobView } from '../../../../../contract/products/listing-jobs.ts';
 import type { IntakeCandidate } from '../../../../../contract/products/photo-recognition.ts';
 import type { ProductData } from '../../../../../contract/products/preparation.ts';
+import { emptySku } from '../../../../../contract/skus/new-sku.ts';
 import { createOpenProduct, type OpenProduct } from '../../../open-product/index.ts';
 import { confirmSkus, enterValue, SKUS_PLACE } from './edit-and-confirm-skus.ts';
 import { skuLines } from './recognized-skus.ts';

@@ -1,6 +1,6 @@
 import type { StatedPhoto } from '../../../../../contract/images/source-images.ts';
-import { type DraftSku, emptySku } from '../../../../../contract/listings/drafts.ts';
-import { typedSpecValue } from '../../../../../contract/listings/typed-texts.ts';
+import type { DraftSku } from '../../../../../contract/listings/drafts.ts';
+import { typedSpecValue } from '../../../../../contract/listings/emoji-and-length.ts';
 import { isRecord } from '../../../../../contract/payload.ts';
 import {
   INTAKE_VALUES,
@@ -11,6 +11,7 @@ import {
 import { photoId } from '../../../../../contract/products/photos.ts';
 import type { ProductData } from '../../../../../contract/products/preparation.ts';
 import { hasOwnPrices } from '../../../../../contract/skus/matrix.ts';
+import { emptySku } from '../../../../../contract/skus/new-sku.ts';
 import { eachSku } from '../../../../builder/draft-editor/index.ts';
 import { SAVE_LIMIT } from '../../../../kit/time-limit.ts';
 import { isTypingTaken } from '../../../../kit/unsaved-texts.ts';

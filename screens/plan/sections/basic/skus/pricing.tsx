@@ -4,7 +4,7 @@ import { typedAmount, typedNumber, yuan } from '../../../../../contract/money.ts
 import type { ProductData } from '../../../../../contract/products/preparation.ts';
 import { hasOwnPrices, type PricingRule } from '../../../../../contract/skus/matrix.ts';
 import { ActionButton } from '../../../../kit/actions/index.ts';
-import { StatusTag } from '../../../../kit/tones.tsx';
+import { StatusTag } from '../../../../kit/state-colors.tsx';
 import { useTypedText } from '../../../../kit/typed-text.ts';
 import { isTypingTaken } from '../../../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../../../open-product/index.ts';

@@ -1,10 +1,11 @@
 import { memo } from 'react';
-import type { PlanMaterial } from '../../../../../contract/images/plans.ts';
-import { type DraftSku, skuLabel } from '../../../../../contract/listings/drafts.ts';
+import type { PlanMaterial } from '../../../../../contract/images/plan-draft.ts';
+import type { DraftSku } from '../../../../../contract/listings/drafts.ts';
 import { isPrice, LOSS, typedPrice } from '../../../../../contract/money.ts';
 import type { IntakeValue } from '../../../../../contract/products/photo-recognition.ts';
 import { isSoldAtLoss } from '../../../../../contract/readiness/skus.ts';
 import { sellerText } from '../../../../../contract/seller-texts.ts';
+import { skuLabel } from '../../../../../contract/skus/shown-name.ts';
 import { TextCell } from '../../../../kit/sku-table/index.ts';
 import { typedQuantity } from '../../../../kit/typed-counts.ts';
 import type { OpenProduct } from '../../../open-product/index.ts';

@@ -1,4 +1,0 @@
-import './session-run.css';
-
-export { CurrentWork } from './current-work.tsx';
-export { AgentSessionRunView } from './run-view.tsx';
