@@ -19,9 +19,9 @@ import { create as createFaults, type RecoveryFaults } from './rounds/multi-link
 import type { SkuLine } from './rounds/proposed-sku-words.ts';
 import { createRouter, type Router } from './router/index.ts';
 import { createSidecar } from './sidecar/index.ts';
+import { isImageSimulation, isMarketingTest } from './simulation-modes.ts';
 import { openSourcing } from './sourcing.ts';
 import type { Log } from './startup-log.ts';
-import { isImageSimulation, isMarketingTest } from './simulation-modes.ts';
 import { attach, fitApprovedLayout, type WindowDisplay } from './window-display.ts';
 import { apply, FIRST_COLORS } from './window-theme.ts';
 

@@ -10,8 +10,8 @@ import { lockProject, type ProjectLock } from '../platform/project-lock.ts';
 import { ensureSettings } from './first-settings.ts';
 import type { RunningHost } from './open-window.ts';
 import { ensureLocalPaths, type Paths } from './paths.ts';
-import { createStartupLog, type Log } from './startup-log.ts';
 import { isImageSimulation } from './simulation-modes.ts';
+import { createStartupLog, type Log } from './startup-log.ts';
 import { FIRST_COLORS } from './window-theme.ts';
 
 /** Runs the program until its window is closed, and then ends the process. */

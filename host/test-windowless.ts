@@ -6,9 +6,9 @@ import { openImageServices } from './image-services.ts';
 import { ensureLocalPaths } from './paths.ts';
 import { createRouter } from './router/index.ts';
 import { createSidecar } from './sidecar/index.ts';
+import { isImageSimulation } from './simulation-modes.ts';
 import { openSourcing } from './sourcing.ts';
 import { standInHost } from './test-host.ts';
-import { isImageSimulation } from './simulation-modes.ts';
 import { openWorkbench } from './workbench.ts';
 
 const PROGRAM = fileURLToPath(new URL('..', import.meta.url)).replace(/[\\/]$/, '');

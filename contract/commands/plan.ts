@@ -1,6 +1,6 @@
 import type { StyleReferences } from '../images/planned-image.ts';
-import type { CopyInfo, CopySkill } from '../products/copy-skills.ts';
 import type { AdoptedProduct, ProductView } from '../products/listing-jobs.ts';
+import type { CopyInfo, CopySkill } from '../products/listing-texts.ts';
 import type { ExecutionPolicy, PlanScope, ReferenceStrategy, TitleSource } from '../products/plan.ts';
 import type { ShownProduct } from '../products/preparation.ts';
 import type { NameSource } from '../skus/spec-names.ts';

@@ -1,7 +1,7 @@
 import type { StatedPhoto } from '../images/source-images.ts';
 import type { ProductView } from '../products/listing-jobs.ts';
 import type { MatrixPreview, ShownProduct } from '../products/preparation.ts';
-import type { SingleSpuMapping, SkuMapping } from '../skus/matrix.ts';
+import type { SingleSpuMapping, SkuMapping } from '../skus/skus-from-tables.ts';
 import type { SkuTextLimit } from '../skus/sop-sku-limits.ts';
 import type { RefreshPreview, SourceRecords } from '../skus/source-tables.ts';
 import type {

@@ -1,6 +1,6 @@
 import type { FromTemplate } from '../products/template.ts';
-import type { Calculation, FromTable } from '../skus/matrix.ts';
 import { USUAL_STOCK } from '../skus/new-sku.ts';
+import type { Calculation, FromTable } from '../skus/skus-from-tables.ts';
 import type { SkuTextRules } from '../skus/sop-sku-limits.ts';
 import type { TaskPhase } from '../task-phases.ts';
 

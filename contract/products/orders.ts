@@ -5,7 +5,7 @@ import type { SourceImage } from '../images/source-images.ts';
 import type { StoreStyleProfile, StyleQualityReport } from '../images/store-styles.ts';
 import type { DraftForm } from '../listings/drafts.ts';
 import type { Attachment } from './attachments.ts';
-import type { CopySkill, CopySkills } from './copy-skills.ts';
+import type { CopySkill, CopySkills } from './listing-texts.ts';
 import type { PreparationRecord } from './preparation.ts';
 
 /** What is made for a product before its listing can be published. */

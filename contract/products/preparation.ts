@@ -11,7 +11,7 @@ import type {
   SingleSpuMatrix,
   SkuMapping,
   SkuMatrix,
-} from '../skus/matrix.ts';
+} from '../skus/skus-from-tables.ts';
 import type { LiveTable, MatchedSku } from '../skus/source-tables.ts';
 import type {
   AcceptedClaim,
@@ -26,8 +26,8 @@ import type {
 } from '../skus/texts.ts';
 import type { Attachment, ReferenceBinding } from './attachments.ts';
 import type { BenchmarkReference, ProductClassification } from './basics.ts';
-import type { CopyInfo, CopySkills } from './copy-skills.ts';
 import type { ImagePlanStart } from './entry.ts';
+import type { CopyInfo, CopySkills } from './listing-texts.ts';
 import type { AcceptedReceipt, ProductionRequest } from './orders.ts';
 import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './photo-recognition.ts';
 import type { ListingHandoff, PlanCompletion, ProductPlanRecord, ReferenceStrategy } from './plan.ts';

@@ -1,5 +1,5 @@
 import type { DraftSku } from '../listings/drafts.ts';
-import type { SnapshotOffer } from './snapshot.ts';
+import type { SnapshotOffer } from './published-round.ts';
 
 /** The product that a round is made from, as the seller sees it before. */
 export interface RoundSource {

@@ -1,5 +1,5 @@
 import type { SkuDimension, SkuValues } from '../skus/texts.ts';
-import type { RoundSnapshot } from './snapshot.ts';
+import type { RoundSnapshot } from './published-round.ts';
 
 /** What is made for each link. The title comes first, and the others follow it. */
 export const ROUND_COMPONENTS = ['title', 'images', 'sku'] as const;

@@ -1,6 +1,6 @@
 import type { DraftForm } from '../listings/drafts.ts';
 import type { PreparationRecord } from '../products/preparation.ts';
-import { hasOwnPrices } from './matrix.ts';
+import { hasOwnPrices } from './skus-from-tables.ts';
 import { values } from './sop-sku-limits.ts';
 import type { OriginalValues, SkuValues } from './texts.ts';
 

@@ -21,8 +21,8 @@ import { prepareRetries } from './put-failed-aside.ts';
 import { hasOpenEnds, UNKNOWN } from './recover-plan.ts';
 import { requireImage } from './restore-lost-image.ts';
 import { ReviewFailure } from './reviews/check-once.ts';
+import { reviewSlotQuality } from './reviews/image-review.ts';
 import { isSetReviewed, reviewImageSet } from './reviews/set-review.ts';
-import { reviewSlotQuality } from './reviews/slot-review.ts';
 import { partName } from './scenes-and-backgrounds/plan-parts.ts';
 import { checkExecutionPreconditions, checkProfileDrift } from './unchanged-since-order.ts';
 

@@ -9,7 +9,7 @@ import { bytesDigest, currentDigest, readUnchanged } from '../../platform/digest
 import { type DetailContext, textForDetail, validateDetail } from '../design/sop-detail-template/index.ts';
 import { imageOf } from '../design/sop-detail-template/plan.ts';
 import { needsReview } from '../design/sop-detail-template/texts.ts';
-import { referencesOf } from '../design/sop-image-content-v2/slot.ts';
+import { referencesOf } from '../design/sop-image-content-v2/one-image.ts';
 import { type Draw, type DrawnImage, drawPage, photoForPage } from './drawn-image.ts';
 import type { DetailDrawing } from './pages/details.page.ts';
 

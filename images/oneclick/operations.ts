@@ -2,7 +2,6 @@ import { join } from 'node:path';
 import { isAccepted } from '../../contract/images/oneclick-set.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import type { AtWork } from './at-work.ts';
-import { requireGoodCopy, withCopy } from './copy-rules.ts';
 import { checkEdit, editImage } from './edit-image.ts';
 import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
@@ -11,6 +10,7 @@ import { unclearAttempts } from './paid-calls.ts';
 import { NOT_IN_USE } from './plan-rules.ts';
 import type { PendingEdit, SetRecord, SlotRecord } from './set-record.ts';
 import { isUsable, type SetView, stageOf } from './set-view.ts';
+import { requireGoodCopy, withCopy } from './text-rules.ts';
 import { settleCalls } from './unclear-calls.ts';
 
 /** An image that the seller puts into the listing. */

@@ -4,11 +4,11 @@ import type { PreparationRecord } from '../../contract/products/preparation.ts';
 import { emptySku } from '../../contract/skus/new-sku.ts';
 import { planImages } from '../providers/image-provider-test-request/example-plan.ts';
 import { config } from './config.ts';
-import { copyIssues, removeInternalWords } from './copy-rules.ts';
 import { NOT_IN_USE, validatePlan } from './plan-rules.ts';
 import { inputOf, type OneclickInput } from './product-input.ts';
 import type { PlannedSlot } from './set-record.ts';
 import { numericSpec, sizeRelation } from './size-relation.ts';
+import { copyIssues, removeInternalWords } from './text-rules.ts';
 import { hasUsableUsageFact } from './usage-facts.ts';
 
 const FACT = { status: 'confirmed', source: '供应商' } as const;

@@ -1,7 +1,6 @@
 import { isRecord } from '../../contract/payload.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { config, SLOTS } from './config.ts';
-import { copyIssues, removeInternalWords } from './copy-rules.ts';
 import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
 import { askText } from './paid-calls.ts';
@@ -10,6 +9,7 @@ import { type OneclickInput, toldInput } from './product-input.ts';
 import { parse, question } from './request-format.ts';
 import type { Answer, PlanIssue, PlannedSlot, SetRecord, SlotRecord } from './set-record.ts';
 import { evidence } from './size-relation.ts';
+import { copyIssues, removeInternalWords } from './text-rules.ts';
 
 const PLAN_TOKENS = 6000;
 const EDIT_TOKENS = 3200;

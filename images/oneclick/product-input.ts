@@ -1,7 +1,7 @@
 import type { SourceImage } from '../../contract/images/source-images.ts';
 import type { DraftForm, DraftSku } from '../../contract/listings/drafts.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { CopySkill } from '../../contract/products/copy-skills.ts';
+import type { CopySkill } from '../../contract/products/listing-texts.ts';
 import type { IntakeCandidate } from '../../contract/products/photo-recognition.ts';
 import type { PreparationRecord, ProductFact } from '../../contract/products/preparation.ts';
 import { canonicalDigest } from '../../platform/digest.ts';

@@ -1,7 +1,7 @@
 import type { Audience, SellingPoint } from '../../contract/images/planned-image.ts';
 import type { SourceImage } from '../../contract/images/source-images.ts';
 import type { DraftForm, DraftSku } from '../../contract/listings/drafts.ts';
-import { COPY_SKILLS } from '../../contract/products/copy-skills.ts';
+import { COPY_SKILLS } from '../../contract/products/listing-texts.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../contract/products/plan.ts';
 import type { PreparationRecord, ProductFact } from '../../contract/products/preparation.ts';
 

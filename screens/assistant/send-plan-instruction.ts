@@ -16,7 +16,7 @@ import { untilLeft } from '../plan/open-product/until-left.ts';
 import { shownPlan } from '../plan/plan-editor/shown-plan.ts';
 import { productName } from '../plan/products.ts';
 import { closedReason } from '../plan/sections/closed-reason.ts';
-import { placeOf, saveText } from '../plan/sections/copy/propose-and-save-texts.ts';
+import { placeOf, saveText } from '../plan/sections/texts/propose-and-save-texts.ts';
 import { givenTitle } from './meant-part.ts';
 import { meantProduct } from './meant-product.ts';
 

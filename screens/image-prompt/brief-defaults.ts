@@ -14,7 +14,7 @@ import {
 import { plannedImages } from '../../contract/images/plan-draft.ts';
 import { type ImageKind, isWaiting } from '../../contract/images/planned-image.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
-import { currentCopyValue } from '../plan/sections/copy/current-text.ts';
+import { currentCopyValue } from '../plan/sections/texts/current-text.ts';
 
 /** What a brief is about: a planned product, or a draft that stands nowhere else. */
 export type BriefJob = LocalPromptJob | PlannedJob;

@@ -1,6 +1,6 @@
 import type { PlanStage } from '../../contract/products/plan.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
-import type { Product } from './sections/copy/current-text.ts';
+import type { Product } from './sections/texts/current-text.ts';
 
 /** How far a product's plan is, and what the seller does next. */
 export interface PlanSummary {

@@ -30,8 +30,8 @@ import { finishBasics } from './sections/basic/finish-basics.ts';
 import { BasicSection } from './sections/basic/index.tsx';
 import { showMissing } from './sections/basic/show-missing.ts';
 import { CheckSection } from './sections/check-and-adopt/index.tsx';
-import { CopySection } from './sections/copy/index.tsx';
 import type { SectionProps } from './sections/section.ts';
+import { CopySection } from './sections/texts/index.tsx';
 import {
   missingOn,
   type PlanSection,

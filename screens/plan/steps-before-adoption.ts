@@ -3,8 +3,8 @@ import { specValueFault } from '../../contract/listings/emoji-and-length.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanStage } from '../../contract/products/plan.ts';
 import { repeatedSkus, SKU_FAULTS } from '../../contract/readiness/skus.ts';
-import { hasOwnPrices } from '../../contract/skus/matrix.ts';
 import { skuLabel } from '../../contract/skus/shown-name.ts';
+import { hasOwnPrices } from '../../contract/skus/skus-from-tables.ts';
 import { missingAttributes } from './category-rules.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan } from './generate-plan.ts';
@@ -13,7 +13,7 @@ import { imageOrder, imageSource } from './image-source.ts';
 import type { PlannedJob, UnsavedInput } from './open-product/index.ts';
 import { mainPhotoStep } from './photos/skus-without-photo.ts';
 import { shownPlan } from './plan-editor/shown-plan.ts';
-import { TEXT_NAMES, WRITTEN } from './sections/copy/listing-text.ts';
+import { TEXT_NAMES, WRITTEN } from './sections/texts/listing-text.ts';
 
 /** A part of a plan that the seller completes. */
 export interface PlanSection {

@@ -2,7 +2,7 @@ import { type Draft, type DraftForm, targetStores } from '../../contract/listing
 import { LOSS } from '../../contract/money.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import { productCode } from '../../contract/skus/codes.ts';
-import { hasOwnPrices } from '../../contract/skus/matrix.ts';
+import { hasOwnPrices } from '../../contract/skus/skus-from-tables.ts';
 import { shortStoreName } from '../../contract/stores.ts';
 import { TASK_PHASE_LABELS } from '../../contract/task-phases.ts';
 import { MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';

@@ -14,7 +14,7 @@ import {
 } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../contract/readiness/skus.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
-import { hasOwnPrices } from '../../contract/skus/matrix.ts';
+import { hasOwnPrices } from '../../contract/skus/skus-from-tables.ts';
 import { type StoreRecord, storeName } from '../../contract/stores.ts';
 import { leavesDoubt } from '../../contract/unclear-failures.ts';
 import type { EditorState } from '../builder/draft-editor/index.ts';

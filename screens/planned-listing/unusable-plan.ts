@@ -1,7 +1,7 @@
 import type { Draft, DraftSku } from '../../contract/listings/drafts.ts';
 import { isPrice } from '../../contract/money.ts';
 import { sellerText } from '../../contract/seller-texts.ts';
-import { hasOwnPrices } from '../../contract/skus/matrix.ts';
+import { hasOwnPrices } from '../../contract/skus/skus-from-tables.ts';
 import type { PlanHandoff } from '../kit/navigate.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { skusWithoutPhoto } from '../plan/photos/skus-without-photo.ts';

@@ -4,10 +4,10 @@ import { slotState } from '../../contract/rounds/state.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import type { Tone } from '../kit/state-colors.tsx';
 import { useIsClosed } from './closed-reason.ts';
+import { SlotThumbnail } from './image-thumbnail.tsx';
 import { LinkButton } from './link-button.tsx';
 import { changesPlace } from './places.ts';
 import { nextStep } from './redraw-image.ts';
-import { SlotThumbnail } from './slot-thumbnail.tsx';
 import { useOpenRound, useRound } from './use-round.ts';
 
 const PLACE_TEXTS: Record<WorkState, string> = {

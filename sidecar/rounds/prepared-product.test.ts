@@ -14,8 +14,8 @@ import { png, STORES, sku } from '../drafts/test-draft.ts';
 import { until, writeScript } from '../test-process.ts';
 import { withCapture } from './prepared-product.ts';
 import type { FrozenSource } from './records.ts';
-import { captureOf, wholeTitle } from './test-capture.ts';
 import { writeFinishedRound } from './test-finished-round.ts';
+import { captureOf, wholeTitle } from './test-prepared-product.ts';
 import { type Line, withCommitted } from './test-round.ts';
 
 type SkuLine = Line<SkuPreviewRequest | SkuApplyRequest>;

@@ -1,8 +1,8 @@
 import { MAX_ROUND_STORES } from '../../contract/limits.ts';
 import { type DraftForm, type DraftSku, storeOffer } from '../../contract/listings/drafts.ts';
 import { asList } from '../../contract/payload.ts';
+import type { SnapshotOffer } from '../../contract/rounds/published-round.ts';
 import type { RoundStore } from '../../contract/rounds/publishing.ts';
-import type { SnapshotOffer } from '../../contract/rounds/snapshot.ts';
 import { normalizeStoreCode, storeCode, storeName } from '../../contract/stores.ts';
 import type { Records } from '../database.ts';
 import { refuse } from '../refusal.ts';

@@ -8,7 +8,7 @@ import type {
 import { firstValues } from '../../contract/skus/original-texts.ts';
 import type { Records } from '../database.ts';
 import { sourceStanding } from './prepared-product.ts';
-import { snapshotOf } from './publishing/shown-snapshot.ts';
+import { snapshotOf } from './publishing/shown-published-round.ts';
 import { readStarts } from './publishing/start-records.ts';
 import {
   linksOf,

@@ -1,4 +1,4 @@
-import type { SkuMapping } from '../../contract/skus/matrix.ts';
+import type { SkuMapping } from '../../contract/skus/skus-from-tables.ts';
 import {
   type KnownSku,
   type LiveTable,

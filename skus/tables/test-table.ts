@@ -1,5 +1,5 @@
 import type { DraftSku } from '../../contract/listings/drafts.ts';
-import type { SkuMapping } from '../../contract/skus/matrix.ts';
+import type { SkuMapping } from '../../contract/skus/skus-from-tables.ts';
 import type { SourceSku, SourceSnapshot, SourceSpu } from '../../contract/skus/source-tables.ts';
 
 /** A source table for tests. Its SKUs belong to the first SPU unless they name another one. */

@@ -37,7 +37,6 @@ import {
 import { observeStore, takeObservation } from './product-basics/store-check.ts';
 import { listStyles, saveStyle } from './product-basics/store-styles.ts';
 import { saveProduct } from './save/index.ts';
-import { readLiveTable, refreshSource } from './skus/refresh-source.ts';
 import {
   applySkuCopy,
   confirmSkuLimits,
@@ -45,7 +44,8 @@ import {
   previewSkuCopy,
   proposeSkuCopy,
   replaceSkuTexts,
-} from './skus/sku-copy-actions.ts';
+} from './skus/change-sku-texts.ts';
+import { readLiveTable, refreshSource } from './skus/refresh-source.ts';
 import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './skus/skus-from-table.ts';
 import { type Action, ask, change, look, type ProductActions } from './work.ts';
 

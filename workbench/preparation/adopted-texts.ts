@@ -1,14 +1,14 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { DraftForm } from '../../contract/listings/drafts.ts';
 import { confirmedFacts } from '../../contract/products/confirmed-facts.ts';
+import type { RuleHit } from '../../contract/products/forbidden-words.ts';
 import {
   type AdoptedText,
   adoptedCopy,
   type CopySkill,
   type CopySkillEntry,
   type CopyValues,
-} from '../../contract/products/copy-skills.ts';
-import type { RuleHit } from '../../contract/products/forbidden-words.ts';
+} from '../../contract/products/listing-texts.ts';
 import type { ProductPlan, TitleDecision } from '../../contract/products/plan.ts';
 import type { PreparationRecord } from '../../contract/products/preparation.ts';
 import { values } from '../../contract/skus/sop-sku-limits.ts';

@@ -8,7 +8,7 @@ import type { PreparationRecord, ReadinessIssue } from '../../contract/products/
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { builderFieldIssues } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS, skuTitle, valuesKey } from '../../contract/readiness/skus.ts';
-import type { SkuMatrix } from '../../contract/skus/matrix.ts';
+import type { SkuMatrix } from '../../contract/skus/skus-from-tables.ts';
 import { same } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { holds, type InputDigests, inputDigests } from './outdated-results.ts';

@@ -15,8 +15,8 @@ import type { ConnectorPlan, MadeSlot } from '../plan-fields.ts';
 import { askOnce, noted, type ReviewQuestion } from './check-once.ts';
 import { mainPhotoId } from './compared-photos.ts';
 import { renderContactSheet } from './contact-sheet.ts';
+import { allowedTexts, plannedDesign, schemaVersion } from './image-review.ts';
 import { pictureUrl, reviewedFacts } from './shown-to-reviewer.ts';
-import { allowedTexts, plannedDesign, schemaVersion } from './slot-review.ts';
 import { askReviewer } from './wait-for-model.ts';
 
 const VERDICTS: readonly (ObservedSet['verdict'] | undefined)[] = ['pass', 'fail', 'uncertain'];

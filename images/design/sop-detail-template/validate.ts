@@ -6,7 +6,7 @@ import {
   type SlotRecipe,
   type StyleReferences,
 } from '../../../contract/images/planned-image.ts';
-import { validateSlot } from '../sop-image-content-v2/validate-slot.ts';
+import { validateSlot } from '../sop-image-content-v2/validate-image.ts';
 import { imageOf, recipeFor } from './plan.ts';
 import { type DetailData, needsReview } from './texts.ts';
 

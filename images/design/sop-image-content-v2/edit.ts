@@ -6,8 +6,8 @@ import type {
 } from '../../../contract/images/planned-image.ts';
 import type { SourceImage, StyleDomain } from '../../../contract/images/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { contentType, referencesOf, withEvidence } from './one-image.ts';
 import { type EvidenceData, evidenceOptions } from './possible-texts.ts';
-import { contentType, referencesOf, withEvidence } from './slot.ts';
 import { styleReferences } from './style-references.ts';
 import { validateBundle } from './validate-bundle.ts';
 import { isMarketing, isTypedDetail, numbered } from './which-template-images.ts';

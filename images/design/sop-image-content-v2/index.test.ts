@@ -19,7 +19,7 @@ import {
   styleReferences,
   validateBundle,
 } from './index.ts';
-import { contentType } from './slot.ts';
+import { contentType } from './one-image.ts';
 
 function photo(
   id: string,

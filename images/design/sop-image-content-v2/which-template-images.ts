@@ -15,9 +15,9 @@ import { NeedsReviewError } from '../needs-review.ts';
 import { primaryPhoto } from '../sop-detail-template/photos.ts';
 import { orReview } from '../sop-detail-template/plan.ts';
 import { type DetailText, detailText, lineOf } from '../sop-detail-template/texts.ts';
+import { contentSlot, evidenceOf, isDetailType, type SlotContent } from './one-image.ts';
 import { type EvidenceData, type EvidenceOption, evidenceOptions, sellingTheme } from './possible-texts.ts';
 import { skuImage } from './sku-image.ts';
-import { contentSlot, evidenceOf, isDetailType, type SlotContent } from './slot.ts';
 import { styleReferences } from './style-references.ts';
 
 export interface ContentInput extends EvidenceData {

@@ -5,7 +5,7 @@ import { factText } from '../../../contract/products/confirmed-facts.ts';
 import { actionIn } from './claims.ts';
 import { chooseFramework, compositionLabel } from './compositions.ts';
 import type { contentDesign } from './design-from-texts.ts';
-import type { Suite } from './slot.ts';
+import type { Suite } from './one-image.ts';
 import { isName } from './what-images-say.ts';
 import { isNear } from './what-images-show.ts';
 

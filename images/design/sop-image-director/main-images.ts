@@ -3,8 +3,8 @@ import { factSentences } from '../../../contract/products/fact-pieces.ts';
 import type { Topic } from './fact-topics.ts';
 import { substituteTask, type Task } from './image-purposes.ts';
 import { missingFacts } from './missing-facts.ts';
+import { addSlot, type Brief, type Suite } from './one-image.ts';
 import { isShown } from './repeated-texts.ts';
-import { addSlot, type Brief, type Suite } from './slot.ts';
 import { grouped, isFigure, type Message, type Messages, message, praiseFirst } from './what-images-say.ts';
 
 interface Row extends Task {

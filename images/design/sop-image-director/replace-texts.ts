@@ -12,8 +12,8 @@ import { contentDesign } from './design-from-texts.ts';
 import { isFeature, roleOf, topicOf } from './fact-topics.ts';
 import { detailTask, substituteTask, type Task } from './image-purposes.ts';
 import { suitsAnyText } from './main-images.ts';
+import { withDesign } from './one-image.ts';
 import { flaw } from './readable-lines.ts';
-import { withDesign } from './slot.ts';
 import { type DirectorInput, identityOf } from './suite.ts';
 import { type Message, message } from './what-images-say.ts';
 

@@ -3,8 +3,8 @@ import { skuImageText } from '../../../contract/images/sku-image-wording.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { forbiddenWordIn } from '../../../contract/products/forbidden-words.ts';
 import { SKU_PHOTO } from '../../../contract/recognized-messages.ts';
+import { addSlot, type Suite } from './one-image.ts';
 import { fitsImage } from './readable-lines.ts';
-import { addSlot, type Suite } from './slot.ts';
 import { message } from './what-images-say.ts';
 
 /** Designs an image for each SKU, from the photo that shows it. */

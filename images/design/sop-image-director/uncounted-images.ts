@@ -1,7 +1,7 @@
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { TOPIC_ORDER } from './fact-topics.ts';
+import { addSlot, type Suite } from './one-image.ts';
 import { isShown } from './repeated-texts.ts';
-import { addSlot, type Suite } from './slot.ts';
 import { grouped, type Message, type Messages, MOST_LINES, message } from './what-images-say.ts';
 
 const MOST_POINTS = 3;

@@ -6,8 +6,8 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { DamagedFileError, readJson, replaceFile } from '../../../platform/files.ts';
 import { createTurns } from '../../../platform/turns.ts';
 import { readRights } from './rights.ts';
+import { checkSnapshot, newSnapshot, rightsOf } from './rights-at-a-time.ts';
 import { RightsError } from './rights-error.ts';
-import { checkSnapshot, newSnapshot, rightsOf } from './snapshot.ts';
 
 /** What names a snapshot in an image plan. */
 type Binding = Pick<RightsBinding, 'revision' | 'digest' | keyof RightsIdentity>;

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { config } from '../../oneclick/config.ts';
-import { copyIssues } from '../../oneclick/copy-rules.ts';
 import { validatePlan } from '../../oneclick/plan-rules.ts';
 import type { OneclickInput } from '../../oneclick/product-input.ts';
+import { copyIssues } from '../../oneclick/text-rules.ts';
 import { answerOneclick } from './oneclick-answers.ts';
 
 async function planFor(product: object): Promise<unknown> {

@@ -4,7 +4,7 @@ import { ActionButton } from '../../kit/actions/index.ts';
 import { readPageState, writePageState } from '../../kit/page-state.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
 import { BuilderPriceTool } from '../item-tools/index.ts';
-import { BuilderSkuCopyPanel, type SkuCopyHost } from '../sku-copy/index.ts';
+import { BuilderSkuCopyPanel, type SkuCopyHost } from '../sku-texts/index.ts';
 import { arePricesApplied } from '../unapplied-price.ts';
 import { BatchImage } from './batch-image.tsx';
 import { BatchPrice, batchPriceKey } from './batch-price.tsx';

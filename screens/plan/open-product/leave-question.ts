@@ -1,5 +1,5 @@
 import type { Question } from '../../kit/actions/ask.tsx';
-import { TEXT_NAMES } from '../sections/copy/listing-text.ts';
+import { TEXT_NAMES } from '../sections/texts/listing-text.ts';
 import type { Facts, UnsavedInput } from './state.ts';
 
 /** What the seller has typed or chosen, as its place on the page is called. */

@@ -2,8 +2,8 @@ import type { AcceptanceTexts, RejectedSlot } from '../../../contract/images/dec
 import type { ListedImagePlan } from '../../../contract/images/saved-plans.ts';
 import type { StoreStyleVisual } from '../../../contract/images/store-styles.ts';
 import type { DraftAsset, DraftAttribute, DraftForm } from '../../../contract/listings/drafts.ts';
-import type { CopyValues } from '../../../contract/products/copy-skills.ts';
 import { EDITABLE_JOB_STATES, type JobView } from '../../../contract/products/listing-jobs.ts';
+import type { CopyValues } from '../../../contract/products/listing-texts.ts';
 import type { ExecutionPolicy } from '../../../contract/products/plan.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/products/preparation.ts';
 import { followedState } from '../../kit/followed-state.ts';

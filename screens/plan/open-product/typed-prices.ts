@@ -1,5 +1,5 @@
 import type { DraftForm } from '../../../contract/listings/drafts.ts';
-import type { PricingRule } from '../../../contract/skus/matrix.ts';
+import type { PricingRule } from '../../../contract/skus/skus-from-tables.ts';
 
 /** Where prices come from that the seller has typed. */
 export const TYPED_PRICES = '手动填写';

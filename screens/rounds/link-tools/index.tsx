@@ -1,7 +1,7 @@
 import { Tabs } from 'antd';
 import { useState } from 'react';
 import { ImageTools } from './image-tools.tsx';
-import { LinkSkuCopyPanel } from './sku-copy-panel.tsx';
+import { LinkSkuCopyPanel } from './sku-texts-panel.tsx';
 import { TitleTools } from './title-tools.tsx';
 import './link-tools.css';
 

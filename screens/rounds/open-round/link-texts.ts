@@ -2,7 +2,7 @@ import type { RoundAnswer } from '../../../contract/rounds/actions.ts';
 import type { LinkJob, LinkState, SharedSkuWork } from '../../../contract/rounds/sku-texts.ts';
 import type { SkuCopyDraftChange } from '../../../contract/skus/texts.ts';
 import { leavesDoubt } from '../../../contract/unclear-failures.ts';
-import type { RunSkuCopy } from '../../builder/sku-copy/index.ts';
+import type { RunSkuCopy } from '../../builder/sku-texts/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';

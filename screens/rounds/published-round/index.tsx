@@ -1,5 +1,5 @@
 import { CopyOutlined } from '@ant-design/icons';
-import type { RoundSnapshot } from '../../../contract/rounds/snapshot.ts';
+import type { RoundSnapshot } from '../../../contract/rounds/published-round.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import type { OpenRound } from '../open-round/index.ts';
 import { RoundFailure } from '../round-failure.tsx';

@@ -1,7 +1,7 @@
 import { memo, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { rangeText } from '../../../contract/money.ts';
-import type { SnapshotLink } from '../../../contract/rounds/snapshot.ts';
+import type { SnapshotLink } from '../../../contract/rounds/published-round.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { ChangedText } from '../changed-text.tsx';
 import { LinkThumbnail } from '../link-thumbnail.tsx';

@@ -1,5 +1,5 @@
 import { yuanText } from '../../../contract/money.ts';
-import type { SnapshotOffer } from '../../../contract/rounds/snapshot.ts';
+import type { SnapshotOffer } from '../../../contract/rounds/published-round.ts';
 
 /** For what a SKU is sold. The stores are only named when they don't all have the same price and stock. */
 export function offerTexts(offers: readonly SnapshotOffer[]): string[] {

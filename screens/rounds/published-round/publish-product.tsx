@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { SnapshotLink, SnapshotMedia } from '../../../contract/rounds/snapshot.ts';
+import type { SnapshotLink, SnapshotMedia } from '../../../contract/rounds/published-round.ts';
 import { ChangedText } from '../changed-text.tsx';
 import { LinkThumbnail } from '../link-thumbnail.tsx';
 import { offerTexts } from './offer-texts.ts';

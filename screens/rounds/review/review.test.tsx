@@ -2,7 +2,11 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test } from 'node:test';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import type { SnapshotLink, SnapshotOffer, SnapshotSkuRow } from '../../../contract/rounds/snapshot.ts';
+import type {
+  SnapshotLink,
+  SnapshotOffer,
+  SnapshotSkuRow,
+} from '../../../contract/rounds/published-round.ts';
 import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { createOpenRound } from '../open-round/index.ts';
 import { type TestLink, testRequest, testRound } from '../test-round.ts';

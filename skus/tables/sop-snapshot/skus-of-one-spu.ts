@@ -1,6 +1,10 @@
 import { MOST_SKUS } from '../../../contract/limits.ts';
 import { isFilled, isGiven, isRecord } from '../../../contract/payload.ts';
-import type { PricingRule, SingleSpuMapping, SingleSpuMatrix } from '../../../contract/skus/matrix.ts';
+import type {
+  PricingRule,
+  SingleSpuMapping,
+  SingleSpuMatrix,
+} from '../../../contract/skus/skus-from-tables.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { type SourcedProduct, sourceRows } from '../sku-codes-and-stock.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
-import type { AcceptedValues } from '../../../contract/skus/matrix.ts';
+import type { AcceptedValues } from '../../../contract/skus/skus-from-tables.ts';
 import { TEST_MAPPING, testProduct, testTable } from '../test-table.ts';
 import { matrix, project } from './index.ts';
 

@@ -1,5 +1,5 @@
 import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
-import type { SkuMatrix, SkuMatrixRow } from '../../../contract/skus/matrix.ts';
+import type { SkuMatrix, SkuMatrixRow } from '../../../contract/skus/skus-from-tables.ts';
 import type { SkuValues } from '../../../contract/skus/texts.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { confirmedValues } from '../sku-codes-and-stock.ts';

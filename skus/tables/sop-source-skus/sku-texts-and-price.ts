@@ -1,6 +1,11 @@
 import { price as costPrice, money, yuan } from '../../../contract/money.ts';
 import { isGiven } from '../../../contract/payload.ts';
-import type { PricingRule, SkuMapping, SkuMatrixRow, SourcePricing } from '../../../contract/skus/matrix.ts';
+import type {
+  PricingRule,
+  SkuMapping,
+  SkuMatrixRow,
+  SourcePricing,
+} from '../../../contract/skus/skus-from-tables.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import type { SourceRow } from '../sku-codes-and-stock.ts';
 import { field } from './columns.ts';

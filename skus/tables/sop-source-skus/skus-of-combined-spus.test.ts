@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
-import type { PricingRule, SkuMapping } from '../../../contract/skus/matrix.ts';
+import type { PricingRule, SkuMapping } from '../../../contract/skus/skus-from-tables.ts';
 import type { SourceSku } from '../../../contract/skus/source-tables.ts';
 import { prepare } from '../sop-source-refresh.ts';
 import { testProduct, testTable } from '../test-table.ts';

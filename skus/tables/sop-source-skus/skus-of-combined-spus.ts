@@ -1,5 +1,10 @@
 import { LONGEST_SPEC_VALUE, MOST_SKUS } from '../../../contract/limits.ts';
-import type { PricingRule, SkuMapping, SkuMatrix, SkuMatrixRow } from '../../../contract/skus/matrix.ts';
+import type {
+  PricingRule,
+  SkuMapping,
+  SkuMatrix,
+  SkuMatrixRow,
+} from '../../../contract/skus/skus-from-tables.ts';
 import { count, forbidden } from '../../../contract/skus/sop-sku-limits.ts';
 import type { SourceSnapshot, SourceSpu } from '../../../contract/skus/source-tables.ts';
 import { writtenDigest } from '../../../platform/digest.ts';

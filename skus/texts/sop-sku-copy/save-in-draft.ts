@@ -2,8 +2,8 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
-import type { SourcePricing } from '../../../contract/skus/matrix.ts';
 import { skuValues } from '../../../contract/skus/original-texts.ts';
+import type { SourcePricing } from '../../../contract/skus/skus-from-tables.ts';
 import { DIMENSIONS, report, values } from '../../../contract/skus/sop-sku-limits.ts';
 import type {
   AppliedSkuCopy,

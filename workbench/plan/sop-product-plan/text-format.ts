@@ -1,5 +1,5 @@
 import { isFilled, isRecord, isTooDeep } from '../../../contract/payload.ts';
-import type { CopySkill, CopyValues } from '../../../contract/products/copy-skills.ts';
+import type { CopySkill, CopyValues } from '../../../contract/products/listing-texts.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 type Entry = Record<string, unknown>;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DraftForm } from '../../../contract/listings/drafts.ts';
-import { adoptedCopy, type CopySkill } from '../../../contract/products/copy-skills.ts';
+import { adoptedCopy, type CopySkill } from '../../../contract/products/listing-texts.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/products/preparation.ts';
 import { testSku } from '../../../images/plans/test-planned-product.ts';
 import { copyInfo, factsDigest } from './text-readiness.ts';

@@ -1,5 +1,6 @@
 import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import { confirmedFacts } from '../../../contract/products/confirmed-facts.ts';
+import type { RuleHit } from '../../../contract/products/forbidden-words.ts';
 import {
   COPY_SKILLS,
   type CopyConflict,
@@ -8,8 +9,7 @@ import {
   type CopySkillInfo,
   type CopySkills,
   type CopyWarning,
-} from '../../../contract/products/copy-skills.ts';
-import type { RuleHit } from '../../../contract/products/forbidden-words.ts';
+} from '../../../contract/products/listing-texts.ts';
 import type { BlockingItem } from '../../../contract/products/plan-readiness.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/products/preparation.ts';
 import { areOfSkus } from '../../../contract/skus/original-texts.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { OneclickSlot } from '../../../contract/images/oneclick-set.ts';
-import { adoptedCopy, type CopySkills } from '../../../contract/products/copy-skills.ts';
+import { adoptedCopy, type CopySkills } from '../../../contract/products/listing-texts.ts';
 import { showsProduct } from '../../../contract/products/photos.ts';
 import type { PreparationRecord } from '../../../contract/products/preparation.ts';
 import type { SetView } from '../../../images/oneclick/index.ts';

@@ -1,7 +1,7 @@
 import type { SourceImage } from '../../../contract/images/source-images.ts';
 import type { DraftForm } from '../../../contract/listings/drafts.ts';
 import type { Attachment } from '../../../contract/products/attachments.ts';
-import { COPY_SKILLS } from '../../../contract/products/copy-skills.ts';
+import { COPY_SKILLS } from '../../../contract/products/listing-texts.ts';
 import type {
   OrderedPlan,
   OrderedProduct,

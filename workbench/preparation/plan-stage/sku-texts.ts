@@ -2,7 +2,7 @@ import type { PlannedSkuText, ProductPlan } from '../../../contract/products/pla
 import { values } from '../../../contract/skus/sop-sku-limits.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { skuFactIds } from '../../../skus/tables/sku-facts.ts';
-import { engineFor } from '../skus/sku-copy-actions.ts';
+import { engineFor } from '../skus/change-sku-texts.ts';
 import type { Services, Work } from '../work.ts';
 
 /** The texts of a plan's SKUs, one row for each SKU of the draft. */

@@ -5,7 +5,7 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftEdit } from '../../../contract/images/plan-draft.ts';
 import { isWaiting } from '../../../contract/images/planned-image.ts';
 import { categoryNames } from '../../../contract/listings/drafts.ts';
-import { adoptedCopy, COPY_SKILLS } from '../../../contract/products/copy-skills.ts';
+import { adoptedCopy, COPY_SKILLS } from '../../../contract/products/listing-texts.ts';
 import type { ExecutionPolicy, ProductPlan, ProductPlanRecord } from '../../../contract/products/plan.ts';
 import type { Between, Modules } from '../../../host/sop-api/test-service.ts';
 import { planning } from '../../plan/current-skus.ts';

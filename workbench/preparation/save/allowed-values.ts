@@ -9,7 +9,7 @@ import {
   type RemovedSku,
   type Workflow,
 } from '../../../contract/products/preparation.ts';
-import type { PricingRule } from '../../../contract/skus/matrix.ts';
+import type { PricingRule } from '../../../contract/skus/skus-from-tables.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { requireFewFacts } from '../facts.ts';
 

@@ -1,5 +1,5 @@
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
-import type { DecidedPricing, PricingRule } from '../../../contract/skus/matrix.ts';
+import type { DecidedPricing, PricingRule } from '../../../contract/skus/skus-from-tables.ts';
 import { project } from '../../../skus/tables/sop-source-skus/index.ts';
 import { currentMatrix } from '../readiness.ts';
 import type { ProductDraft } from '../record.ts';

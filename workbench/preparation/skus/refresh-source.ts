@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Sent } from '../../../contract/commands/on-products.ts';
 import type { Attachment } from '../../../contract/products/attachments.ts';
 import type { ProductView } from '../../../contract/products/listing-jobs.ts';
-import type { SkuMapping } from '../../../contract/skus/matrix.ts';
+import type { SkuMapping } from '../../../contract/skus/skus-from-tables.ts';
 import type { LiveTable, RefreshPreview, RefreshProposal } from '../../../contract/skus/source-tables.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import type { MatrixPreview } from '../../../contract/products/preparation.ts';
-import type { PricingRule } from '../../../contract/skus/matrix.ts';
+import type { PricingRule } from '../../../contract/skus/skus-from-tables.ts';
 import type { LiveTable, ProductSource } from '../../../contract/skus/source-tables.ts';
 import { writeIn } from '../../../sidecar/test-process.ts';
 import { TEST_MAPPING, testTable } from '../../../skus/tables/test-table.ts';

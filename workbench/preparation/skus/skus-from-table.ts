@@ -3,7 +3,7 @@ import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { price } from '../../../contract/money.ts';
 import type { ProductView } from '../../../contract/products/listing-jobs.ts';
 import type { MatrixPreview, ProductFact, Workflow } from '../../../contract/products/preparation.ts';
-import type { SingleSpuMatrix, SkuMapping, SkuMatrix } from '../../../contract/skus/matrix.ts';
+import type { SingleSpuMatrix, SkuMapping, SkuMatrix } from '../../../contract/skus/skus-from-tables.ts';
 import type { SkuValues } from '../../../contract/skus/texts.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -1,4 +1,4 @@
-import type { AcceptedValues, SkuMatrix } from '../../../contract/skus/matrix.ts';
+import type { AcceptedValues, SkuMatrix } from '../../../contract/skus/skus-from-tables.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { SourcedProduct } from '../../../skus/tables/sku-codes-and-stock.ts';
 import { matrix as sourceMatrix } from '../../../skus/tables/sop-source-skus/index.ts';

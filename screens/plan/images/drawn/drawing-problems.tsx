@@ -4,7 +4,7 @@ import { imageNumbers } from '../../../../contract/images/planned-image.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
-import { showSku } from '../../sections/copy/sku-focus.ts';
+import { showSku } from '../../sections/texts/sku-focus.ts';
 
 interface Props {
   editor: Editor;

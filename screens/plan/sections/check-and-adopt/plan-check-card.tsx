@@ -13,8 +13,8 @@ import { ForbiddenWords } from '../../plan-editor/check/forbidden-words-found.ts
 import { OpenPoint } from '../../plan-editor/check/open-point-line.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { planSections, priceStep, skuTextStep } from '../../steps-before-adoption.ts';
-import { currentCopyValue } from '../copy/current-text.ts';
-import { allColumnsOf, showSku } from '../copy/sku-focus.ts';
+import { currentCopyValue } from '../texts/current-text.ts';
+import { allColumnsOf, showSku } from '../texts/sku-focus.ts';
 import { AdoptedVersion } from './adopted-version.tsx';
 import { ListedSkus } from './sku-list.tsx';
 

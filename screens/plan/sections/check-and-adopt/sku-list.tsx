@@ -6,7 +6,7 @@ import { SKU_PICTURE_SIZE, SkuPicture } from '../../photos/sku-photo.tsx';
 import { picturesOfSkus } from '../../photos/skus-without-photo.ts';
 import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
-import { currentCopyValue } from '../copy/current-text.ts';
+import { currentCopyValue } from '../texts/current-text.ts';
 
 /** What buyers can choose, with the image, the price and the stock of each. */
 export function ListedSkus({ editor: { product, job } }: { editor: Editor }) {

@@ -3,7 +3,7 @@ import type { DraftForm, DraftSku } from '../../../../contract/listings/drafts.t
 import { money, price as priceOf, yuan } from '../../../../contract/money.ts';
 import { asList, isRecord } from '../../../../contract/payload.ts';
 import { ownCode } from '../../../../contract/skus/codes.ts';
-import type { PricingRule } from '../../../../contract/skus/matrix.ts';
+import type { PricingRule } from '../../../../contract/skus/skus-from-tables.ts';
 import { same } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { project } from '../../../../skus/tables/sop-source-skus/index.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { PricingRule } from '../../../../contract/skus/matrix.ts';
+import type { PricingRule } from '../../../../contract/skus/skus-from-tables.ts';
 import { OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
 
 test('a title that answers its order gets into the draft once, and then the product has to be confirmed again', async t => {

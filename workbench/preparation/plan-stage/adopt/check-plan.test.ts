@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { adoptedCopy } from '../../../../contract/products/copy-skills.ts';
+import { adoptedCopy } from '../../../../contract/products/listing-texts.ts';
 import type { ProductPlanRecord } from '../../../../contract/products/plan.ts';
 import type { ReadinessPreview } from '../../../../contract/products/plan-readiness.ts';
 import { openFilledOrders } from '../../orders/test-order.ts';

@@ -7,7 +7,7 @@ import {
   type CopySkillEntry,
   type CopySkills,
   isSellersOwn,
-} from '../../../../contract/products/copy-skills.ts';
+} from '../../../../contract/products/listing-texts.ts';
 import type { PlannedSkuText, PlanScope, ProductPlan } from '../../../../contract/products/plan.ts';
 import { adoptedTexts } from '../../../../images/plans/planned-product.ts';
 import { same } from '../../../../platform/digest.ts';

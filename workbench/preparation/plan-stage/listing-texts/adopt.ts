@@ -1,11 +1,11 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
 import type {
   CopyCandidate,
   CopySkill,
   CopySkillEntry,
   CopyValues,
-} from '../../../../contract/products/copy-skills.ts';
-import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
+} from '../../../../contract/products/listing-texts.ts';
 import { values } from '../../../../contract/skus/sop-sku-limits.ts';
 import { currentPlan } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -14,7 +14,7 @@ import { type Copy, noteAdopted, refuseForbiddenWords, usableCopy } from '../../
 import { markChanged, saveForm } from '../../changes.ts';
 import { viewProduct } from '../../product-view.ts';
 import type { ProductDraft } from '../../record.ts';
-import { putSkuTexts } from '../../skus/sku-copy-actions.ts';
+import { putSkuTexts } from '../../skus/change-sku-texts.ts';
 import { checkTitle } from '../../title-check.ts';
 import type { Services, Step, Work } from '../../work.ts';
 import { skillOf } from './text-request.ts';

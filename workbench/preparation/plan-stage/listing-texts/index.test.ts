@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { CopyInfo, CopySkill } from '../../../../contract/products/copy-skills.ts';
+import type { CopyInfo, CopySkill } from '../../../../contract/products/listing-texts.ts';
 import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import type { Between } from '../../../../host/sop-api/test-service.ts';

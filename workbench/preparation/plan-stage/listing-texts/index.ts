@@ -1,5 +1,5 @@
 import type { AnswerTo } from '../../../../contract/commands/on-products.ts';
-import type { CopyInfo } from '../../../../contract/products/copy-skills.ts';
+import type { CopyInfo } from '../../../../contract/products/listing-texts.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { NOT_UNDERSTOOD } from '../../../../contract/recognized-messages.ts';
 import { refuse } from '../../../../platform/refusal.ts';

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { confirmedFacts, factText } from '../../../../contract/products/confirmed-facts.ts';
+import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
 import type {
   CopyCandidate,
   CopySkill,
   CopySkillEntry,
   CopyValues,
-} from '../../../../contract/products/copy-skills.ts';
-import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
+} from '../../../../contract/products/listing-texts.ts';
 import type { PlanContext, TextFacts } from '../../../../contract/products/plan-proposal.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { sellingPointsOf } from '../../../../images/plans/planned-product.ts';

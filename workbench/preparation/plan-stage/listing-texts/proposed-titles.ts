@@ -1,5 +1,5 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { CopyCandidate } from '../../../../contract/products/copy-skills.ts';
+import type { CopyCandidate } from '../../../../contract/products/listing-texts.ts';
 import type { PreparationRecord } from '../../../../contract/products/preparation.ts';
 import { adoptedSellingPoints } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';

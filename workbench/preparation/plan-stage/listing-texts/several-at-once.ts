@@ -4,7 +4,7 @@ import {
   type CopySkill,
   type CopyValues,
   isSellersOwn,
-} from '../../../../contract/products/copy-skills.ts';
+} from '../../../../contract/products/listing-texts.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';

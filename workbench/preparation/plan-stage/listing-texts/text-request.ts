@@ -1,5 +1,5 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import { COPY_SKILLS, type CopySkill } from '../../../../contract/products/copy-skills.ts';
+import { COPY_SKILLS, type CopySkill } from '../../../../contract/products/listing-texts.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { NOT_UNDERSTOOD } from '../../../../contract/recognized-messages.ts';
 import { refuse } from '../../../../platform/refusal.ts';

@@ -13,7 +13,7 @@ import {
 } from '../../../../contract/products/preparation.ts';
 import type { ProductReference } from '../../../../contract/products/reference.ts';
 import type { ProductTemplate } from '../../../../contract/products/template.ts';
-import type { DecidedPricing } from '../../../../contract/skus/matrix.ts';
+import type { DecidedPricing } from '../../../../contract/skus/skus-from-tables.ts';
 import { fileDigests } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { createProduct } from '../../create-product.ts';

@@ -11,7 +11,7 @@ import type {
   ProductFact,
   Workflow,
 } from '../../../../contract/products/preparation.ts';
-import type { DecidedPricing, SkuMapping } from '../../../../contract/skus/matrix.ts';
+import type { DecidedPricing, SkuMapping } from '../../../../contract/skus/skus-from-tables.ts';
 import type { SourceSnapshot } from '../../../../contract/skus/source-tables.ts';
 import { bytesDigest, canonicalDigest } from '../../../../platform/digest.ts';
 import { readLimited } from '../../../../platform/files.ts';

@@ -10,8 +10,8 @@ import {
 } from '../../../../../contract/products/photo-recognition.ts';
 import { photoId } from '../../../../../contract/products/photos.ts';
 import type { ProductData } from '../../../../../contract/products/preparation.ts';
-import { hasOwnPrices } from '../../../../../contract/skus/matrix.ts';
 import { emptySku } from '../../../../../contract/skus/new-sku.ts';
+import { hasOwnPrices } from '../../../../../contract/skus/skus-from-tables.ts';
 import { eachSku } from '../../../../builder/draft-editor/index.ts';
 import { SAVE_LIMIT } from '../../../../kit/time-limit.ts';
 import { isTypingTaken } from '../../../../kit/unsaved-texts.ts';

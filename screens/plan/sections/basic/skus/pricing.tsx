@@ -2,7 +2,7 @@ import { Input, Select } from 'antd';
 import { useState } from 'react';
 import { typedAmount, typedNumber, yuan } from '../../../../../contract/money.ts';
 import type { ProductData } from '../../../../../contract/products/preparation.ts';
-import { hasOwnPrices, type PricingRule } from '../../../../../contract/skus/matrix.ts';
+import { hasOwnPrices, type PricingRule } from '../../../../../contract/skus/skus-from-tables.ts';
 import { ActionButton } from '../../../../kit/actions/index.ts';
 import { StatusTag } from '../../../../kit/state-colors.tsx';
 import { useTypedText } from '../../../../kit/typed-text.ts';

@@ -1,6 +1,6 @@
 import { CheckOutlined } from '@ant-design/icons';
 import type { PlanMaterial } from '../../../../../contract/images/plan-draft.ts';
-import { hasOwnPrices } from '../../../../../contract/skus/matrix.ts';
+import { hasOwnPrices } from '../../../../../contract/skus/skus-from-tables.ts';
 import { askForBatchTools } from '../../../../builder/sku-table/index.ts';
 import { ActionButton, RunButton } from '../../../../kit/actions/index.ts';
 import type { Navigate } from '../../../../kit/navigate.ts';
@@ -12,7 +12,7 @@ import type { OpenProduct, PlannedJob, ProductState } from '../../../open-produc
 import { OutcomeLine } from '../../../outcome-line.tsx';
 import { picturesOfSkus, skusWithoutPhoto } from '../../../photos/skus-without-photo.ts';
 import { closedReason } from '../../closed-reason.ts';
-import { allColumnsOf, showSku } from '../../copy/sku-focus.ts';
+import { allColumnsOf, showSku } from '../../texts/sku-focus.ts';
 import { confirmSkus, SKUS_PLACE } from './edit-and-confirm-skus.ts';
 import { PricingChoice, PricingDetails } from './pricing.tsx';
 import { skuLines } from './recognized-skus.ts';

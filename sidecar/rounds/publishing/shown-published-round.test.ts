@@ -7,7 +7,7 @@ import { FORM, sku } from '../../drafts/test-draft.ts';
 import { saveListing } from '../../tasks/link-listings.ts';
 import { testRoot } from '../../test-process.ts';
 import type { StoredLink } from '../records.ts';
-import { snapshotOf } from './shown-snapshot.ts';
+import { snapshotOf } from './shown-published-round.ts';
 
 const asset = (id: string, category: DraftAsset['category']) => ({
   id,

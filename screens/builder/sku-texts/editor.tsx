@@ -7,7 +7,7 @@ import { createSkuCopyEditing, type Surroundings } from './editing.ts';
 import { OriginalTexts } from './original-texts.tsx';
 import { Preview } from './preview.tsx';
 import { Replacement } from './replacement.tsx';
-import './sku-copy.css';
+import './sku-texts.css';
 
 type Optional =
   | 'selected'

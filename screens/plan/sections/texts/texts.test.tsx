@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test } from 'node:test';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { adoptedCopy, type CopySkill, type CopySkills } from '../../../../contract/products/copy-skills.ts';
+import { adoptedCopy, type CopySkill, type CopySkills } from '../../../../contract/products/listing-texts.ts';
 import type { PreparationRecord } from '../../../../contract/products/preparation.ts';
 import { emptySku } from '../../../../contract/skus/new-sku.ts';
 import { typeInto } from '../../../kit/test-typing.ts';

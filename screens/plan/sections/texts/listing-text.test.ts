@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { adoptedCopy } from '../../../../contract/products/copy-skills.ts';
+import { adoptedCopy } from '../../../../contract/products/listing-texts.ts';
 import type { PlannedJob } from '../../open-product/index.ts';
 import { listingText, typedAudiences } from './listing-text.ts';
 

@@ -1,10 +1,10 @@
+import type { RuleHit } from '../../../../contract/products/forbidden-words.ts';
 import {
   type CopyInfo,
   type CopySkill,
   type CopyValues,
   isSellersOwn,
-} from '../../../../contract/products/copy-skills.ts';
-import type { RuleHit } from '../../../../contract/products/forbidden-words.ts';
+} from '../../../../contract/products/listing-texts.ts';
 import type { PlannedSkuText } from '../../../../contract/products/plan.ts';
 import { sellerText } from '../../../../contract/seller-texts.ts';
 import { skuLabel } from '../../../../contract/skus/shown-name.ts';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { CopyValues } from '../../../../contract/products/copy-skills.ts';
+import type { CopyValues } from '../../../../contract/products/listing-texts.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import type { OpenProduct, PlannedJob, ProductState, UnsavedInput } from '../../open-product/index.ts';

@@ -9,7 +9,7 @@ import type { SectionProps } from '../section.ts';
 import { WRITTEN } from './listing-text.ts';
 import { SkuTextsCard } from './sku-texts-card.tsx';
 import { WrittenTexts } from './texts-card.tsx';
-import './copy.css';
+import './texts.css';
 
 /** What the listing will say. The seller reads it, chooses among proposals, and writes it anew. */
 export function CopySection({ product }: SectionProps) {

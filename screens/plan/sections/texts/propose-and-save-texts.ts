@@ -1,4 +1,4 @@
-import type { CopySkill, CopyValues } from '../../../../contract/products/copy-skills.ts';
+import type { CopySkill, CopyValues } from '../../../../contract/products/listing-texts.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { SAVE_LIMIT } from '../../../kit/time-limit.ts';
 import type { ActionContent, ActionOptions, OpenProduct, PlannedJob } from '../../open-product/index.ts';

@@ -8,8 +8,8 @@ import type {
 import { refuse } from '../../../platform/refusal.ts';
 import { primaryPhoto } from '../sop-detail-template/photos.ts';
 import { detailText } from '../sop-detail-template/texts.ts';
+import { type ContentType, contentSlot, contentType, isDetailType, RECIPE_FIELDS } from './one-image.ts';
 import { type EvidenceData, type EvidenceOption, evidenceOptions, isRegion } from './possible-texts.ts';
-import { type ContentType, contentSlot, contentType, isDetailType, RECIPE_FIELDS } from './slot.ts';
 import { styleReferences } from './style-references.ts';
 import { type Content, optionContent, textContent } from './which-template-images.ts';
 

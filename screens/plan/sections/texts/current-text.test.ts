@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { adoptedCopy } from '../../../../contract/products/copy-skills.ts';
+import { adoptedCopy } from '../../../../contract/products/listing-texts.ts';
 import type { ProductPlan } from '../../../../contract/products/plan.ts';
 import { currentCopyValue } from './current-text.ts';
 

@@ -2,7 +2,7 @@ import { SaveOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { type FocusEvent, useLayoutEffect, useRef, useState } from 'react';
 import { TITLE_LENGTH } from '../../../../contract/limits.ts';
-import type { CopySkill, CopyValues } from '../../../../contract/products/copy-skills.ts';
+import type { CopySkill, CopyValues } from '../../../../contract/products/listing-texts.ts';
 import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { settleWithClick } from '../../../kit/typed-text.ts';

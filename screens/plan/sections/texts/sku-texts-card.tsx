@@ -1,6 +1,6 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import { specValueFault } from '../../../../contract/listings/emoji-and-length.ts';
-import type { CopyInfo } from '../../../../contract/products/copy-skills.ts';
+import type { CopyInfo } from '../../../../contract/products/listing-texts.ts';
 import { repeatedSkus, SKU_FAULTS } from '../../../../contract/readiness/skus.ts';
 import { skuLabel } from '../../../../contract/skus/shown-name.ts';
 import { values } from '../../../../contract/skus/sop-sku-limits.ts';

@@ -1,4 +1,4 @@
-import type { AdoptedCopy, CopySkill, CopyValues } from '../../../../contract/products/copy-skills.ts';
+import type { AdoptedCopy, CopySkill, CopyValues } from '../../../../contract/products/listing-texts.ts';
 import { values } from '../../../../contract/skus/sop-sku-limits.ts';
 import type { PlannedJob } from '../../open-product/index.ts';
 

@@ -1,7 +1,7 @@
 import type { Draft } from '../../../../contract/listings/drafts.ts';
 import type { RunAction } from '../../../builder/draft-editor/index.ts';
-import type { RunSkuCopy, SkuCopyHost } from '../../../builder/sku-copy/product.ts';
 import type { SkuTableItem } from '../../../builder/sku-table/item.ts';
+import type { RunSkuCopy, SkuCopyHost } from '../../../builder/sku-texts/product.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import type { ActionContent, OpenProduct, PlannedJob } from '../../open-product/index.ts';
 

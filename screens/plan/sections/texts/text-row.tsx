@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import type { CopySkill, CopyValues } from '../../../../contract/products/copy-skills.ts';
+import type { CopySkill, CopyValues } from '../../../../contract/products/listing-texts.ts';
 import type { ProductFact } from '../../../../contract/products/preparation.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { same } from '../../../kit/merge-changes.ts';

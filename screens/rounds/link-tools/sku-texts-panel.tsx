@@ -1,7 +1,7 @@
 import { Alert } from 'antd';
 import { useEffect, useSyncExternalStore } from 'react';
 import type { SkuDimension } from '../../../contract/skus/texts.ts';
-import { SkuCopyEditor } from '../../builder/sku-copy/index.ts';
+import { SkuCopyEditor } from '../../builder/sku-texts/index.ts';
 import { ReadContent } from '../../kit/page/index.ts';
 import { startPolling } from '../../kit/polling.ts';
 import { useIsClosed } from '../closed-reason.ts';

@@ -1,4 +1,4 @@
-import type { RoundSnapshot, SnapshotLink, SnapshotMedia } from '../../../contract/rounds/snapshot.ts';
+import type { RoundSnapshot, SnapshotLink, SnapshotMedia } from '../../../contract/rounds/published-round.ts';
 import type { Records } from '../../database.ts';
 import { type LinkListing, readListing } from '../../tasks/link-listings.ts';
 import type { StoredLink, StoredRound } from '../records.ts';
