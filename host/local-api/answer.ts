@@ -1,4 +1,3 @@
-import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import { finished } from 'node:stream/promises';
 import { setImmediate as letOthersRun } from 'node:timers/promises';
@@ -9,6 +8,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { ListingJobService } from '../collaborators.ts';
 import type { Router } from '../router/index.ts';
+import { checkSender } from './allowed-senders.ts';
 import { imagePlanCommand } from './image-plans.ts';
 import { readBody } from './request-body.ts';
 
@@ -33,9 +33,6 @@ interface Failure extends Error {
 }
 
 const REST_LIMIT_MS = 2_000;
-
-/** Browsers add these to every request of a web page. Web pages must not use this server. */
-const BROWSER_HEADERS = ['origin', 'sec-fetch-site'];
 
 /** Answers a request. Before an error is returned, the client gets some time to send the rest of its request. */
 export async function answer(answering: Answering, request: IncomingMessage): Promise<Answer> {
@@ -79,18 +76,6 @@ function toJson(value: unknown): string {
   } catch (cause) {
     throw Object.assign(refuse('答复的内容太多，无法发送', 500), { cause });
   }
-}
-
-function checkSender({ token, authorized }: Answering, { headers, socket }: IncomingMessage): void {
-  const fromPage = BROWSER_HEADERS.some(name => name in headers);
-  if (fromPage || headers.host !== `127.0.0.1:${socket.localPort}`) throw refuse('仅接受本机程序的请求', 403);
-
-  const sent = Buffer.from(headers.authorization ?? '');
-  const expected = Buffer.from(`Bearer ${token}`);
-  if (sent.length !== expected.length || !timingSafeEqual(sent, expected))
-    throw refuse('访问令牌无效，请重新读取本机接口的连接信息', 401);
-
-  if (!authorized()) throw refuse('软件正在准备安装更新，请稍候', 403);
 }
 
 function serve({ route, invoke }: Answering, method: string, path: string, body: Payload): Promise<unknown> {

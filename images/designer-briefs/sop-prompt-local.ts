@@ -26,7 +26,8 @@ import {
 import { refuse } from '../../platform/refusal.ts';
 import { cachedThumbnail } from '../../platform/thumbnails.ts';
 import { copyUnchanged } from './sop-image-prompt/copied-file.ts';
-import { extensionOf, isPicture } from './sop-image-prompt/exported-files.ts';
+import { isPicture } from './sop-image-prompt/exported-files.ts';
+import { extensionOf } from './sop-image-prompt/exported-photo-names.ts';
 
 /** Products that stand nowhere but in their briefs. One of them is open, and the others stay on disk. */
 export interface LocalDrafts {

@@ -1,44 +1,34 @@
-import { ArrowRightOutlined, PlusOutlined } from '@ant-design/icons';
+import { PlusOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { acceptedImages } from '../../contract/images/oneclick-adoption.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { DRAFT_GONE } from '../../contract/recognized-messages.ts';
 import { leavesDoubt } from '../../contract/unclear-failures.ts';
-import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import { ActionButton } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
-import { EmptyState, FailedNotice, FailedState, LoadingState, ModelPrice } from '../kit/page/index.ts';
+import { EmptyState, FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
 import { startPolling } from '../kit/polling.ts';
 import { StatusTag } from '../kit/state-colors.tsx';
-import { isTypingTaken, useIsTyping } from '../kit/unsaved-texts.ts';
 import { planCompletion } from './completion.ts';
-import { nextSection } from './first-and-next-page.ts';
 import { hasPlan, PLAN_PLACE } from './generate-plan.ts';
 import { ImagesSection } from './images/index.tsx';
-import { useFollowedSet, useOfSet, useOpenStep } from './images/oneclick/open-sets.ts';
+import { useFollowedSet, useOfSet } from './images/oneclick/open-sets.ts';
 import { isAtWork } from './images/oneclick/set-phases.ts';
-import { useHasImageStep } from './images/suite-bar.tsx';
 import { openProductPlanDialog } from './new-product-dialog/open-dialog.ts';
-import type { OpenProduct, ProductState, UnsavedInput } from './open-product/index.ts';
+import { NextSectionButton, useSections } from './next-section-button.tsx';
+import type { OpenProduct, ProductState } from './open-product/index.ts';
 import { useProduct, useProductsGuard } from './open-product/open-products.ts';
 import { OutcomeLine } from './outcome-line.tsx';
 import { type Editor, type Place, useEditor } from './plan-editor/editor.ts';
 import { PlanEditorDrawer } from './plan-editor/index.tsx';
 import { nextSteps } from './plan-editor/next-step.ts';
-import { StepButtons } from './plan-editor/step-buttons.tsx';
-import { finishBasics } from './sections/basic/finish-basics.ts';
 import { BasicSection } from './sections/basic/index.tsx';
 import { showMissing } from './sections/basic/show-missing.ts';
 import { CheckSection } from './sections/check-and-adopt/index.tsx';
 import type { SectionProps } from './sections/section.ts';
 import { CopySection } from './sections/texts/index.tsx';
-import {
-  missingOn,
-  type PlanSection,
-  planSections,
-  skuTextStep,
-  unsavedTexts,
-} from './steps-before-adoption.ts';
+import { missingOn, type PlanSection, skuTextStep } from './steps-before-adoption.ts';
 import { WorkLine } from './work-line.tsx';
 
 const POLL_MS = 5000;
@@ -82,7 +72,7 @@ export function ProductPlanPage({ product, section, picker, leaveGuard, ...props
           <ActionButton uiRole="add" icon={<PlusOutlined />} onClick={() => openProductPlanDialog()}>
             录入新商品资料
           </ActionButton>
-          {editor && <MainStep editor={editor} section={section} />}
+          {editor && <NextSectionButton editor={editor} section={section} />}
         </div>
         {/* In the same place, so that the button that begins the work doesn't move. */}
         {state.work ? (
@@ -124,88 +114,6 @@ function useNavigateFrom(product: OpenProduct, navigate: Navigate): Navigate {
     };
   }, [product]);
   return useCallback(async (...to) => shown.current === product && navigate(...to), [product, navigate]);
-}
-
-/** The one button that brings the product nearer to the stores. */
-function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
-  const { product, job, facts, state, navigate } = editor;
-  const { attributes } = state.unsaved;
-  const sections = useSections(editor, { attributes });
-  // While it takes over what is on the page, the button keeps its name.
-  const [taken, keep] = useState<ReturnType<typeof nextSection>>();
-  const isTyping = useIsTyping();
-  const awaitsImages = useOpenStep(editor) !== undefined && section === 'plan-images';
-  const isSecond = useHasImageStep() || awaitsImages;
-  const next = taken ?? nextSection(sections, section);
-  // The seller has been through the sections of an adopted plan. Its listing comes next.
-  const isDone = facts.isAdopted && planCompletion(job).canCreateTask && !unsavedTexts(state.unsaved);
-  if (!hasPlan(job) || section === 'plan-check' || isDone)
-    return (
-      <div className="controls-end">
-        {!hasPlan(job) && !state.work && (
-          <span className="hint">
-            约 2 分钟。
-            <ModelPrice />
-          </span>
-        )}
-        <StepButtons
-          editor={editor}
-          isAlone
-          isSecond={isSecond}
-          finishPage={isDone && section === 'plan-basic' ? () => isPageTaken(product, section) : undefined}
-        />
-      </div>
-    );
-
-  const missing = taken || isTyping ? undefined : missingOn(job, sections, section);
-  const goOn = async () => {
-    keep(next);
-    try {
-      if (await isPageTaken(product, section)) await navigate(next.page);
-    } finally {
-      keep(undefined);
-    }
-  };
-  return (
-    <div className="controls-end">
-      <RunButton
-        {...(!isSecond && { type: 'primary', uiRole: 'primary' })}
-        icon={<ArrowRightOutlined />}
-        disabled={state.work !== null || missing !== undefined}
-        disabledReason={state.work ? '正在处理，请稍候' : missing}
-        run={goOn}
-      >
-        下一步：{next.label}
-      </RunButton>
-    </div>
-  );
-}
-
-/** Saves what the seller has entered. They stay when that fails. Typed texts of the listing outlast a change of section. */
-async function isPageTaken(product: OpenProduct, section: PlanPage): Promise<boolean> {
-  if (!isTypingTaken()) return false;
-  if (section === 'plan-basic' && !(await finishBasics(product, PLAN_PLACE))) return false;
-  const { job } = product.state();
-  // What was typed may not have been what is missing.
-  if (job && missingOn(job, planSections(job), section)) {
-    if (section === 'plan-basic') showMissing();
-    return false;
-  }
-  return product.saveEdits().then(
-    () => true,
-    () => false,
-  );
-}
-
-/** How far the sections are, together with the main images that are made with one click. */
-function useSections(editor: Editor, unsaved: UnsavedInput): PlanSection[] {
-  const step = useOpenStep(editor);
-  const isMaking = useOfSet(editor.product, isAtWork);
-  return planSections(editor.job, unsaved).map(section => {
-    if (section.page !== 'plan-images') return section;
-    if (step) return { ...section, stage: '需要处理', step };
-    return isMaking ? { ...section, stage: '处理中' } : section;
-  });
 }
 
 /** How far the sections are, and what the seller does next or can rely on. */

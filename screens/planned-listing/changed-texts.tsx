@@ -5,7 +5,7 @@ import { Card } from '../kit/page/index.ts';
 import { imageOrder } from '../plan/image-source.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { type Difference, TITLE, withAdoptedTexts } from '../plan/plan-editor/changes-since-adoption.ts';
-import { hasOwnImages } from './steps-before-publishing.ts';
+import { hasOwnImages } from './images-step.ts';
 
 interface Props {
   differences: Difference[];

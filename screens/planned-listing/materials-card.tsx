@@ -6,7 +6,7 @@ import { pickFolder } from '../builder/pick-images.ts';
 import { ActionButton, focusPart } from '../kit/actions/index.ts';
 import { Card } from '../kit/page/index.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
-import { areAllPhotos } from './steps-before-publishing.ts';
+import { areAllPhotos } from './images-step.ts';
 
 interface Props {
   job: PlannedJob;

@@ -16,7 +16,7 @@ import { Card } from '../kit/page/index.ts';
 import { StatusTag } from '../kit/state-colors.tsx';
 import { isTypingTaken } from '../kit/unsaved-texts.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
-import { hasOwnImages } from './steps-before-publishing.ts';
+import { hasOwnImages } from './images-step.ts';
 import { StorePrices } from './store-prices.tsx';
 
 interface Props {

@@ -10,7 +10,7 @@ import { writtenDigest } from '../../platform/digest.ts';
 import type { Kind, Records } from '../database.ts';
 import { previewFile } from '../drafts/previews.ts';
 import { readProductDraft } from '../drafts/records.ts';
-import { FEATURE_FIELD, sellingPoints } from '../drafts/selling-points-and-description.ts';
+import { FEATURE_FIELD, sellingPoints } from '../drafts/selling-points.ts';
 import { type NamedSku, PLAIN, skuNames, TOPICS, topicOf } from '../drafts/words-from-facts.ts';
 import { notFound, refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';

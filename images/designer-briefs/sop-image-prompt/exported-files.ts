@@ -6,7 +6,7 @@ import type { DraftAsset } from '../../../contract/listings/drafts.ts';
 import type { JobView } from '../../../contract/products/listing-jobs.ts';
 import { PHOTO_ROLE_NAMES, type PhotoRole } from '../../../contract/products/photo-roles.ts';
 import { photoId, photoOfSku, photosOf, showsProduct } from '../../../contract/products/photos.ts';
-import { fileNameFrom } from '../../../platform/files.ts';
+import { fileName } from './exported-photo-names.ts';
 
 /** A planned product, or a draft that stands nowhere else. */
 export type InstructedJob = LocalPromptJob | PlannedJob;
@@ -60,33 +60,12 @@ export function listMaterials(job: InstructedJob): ImagePromptMaterial[] {
   });
 }
 
-/** Empty for what Windows might read as something else than the end of a name. */
-export function extensionOf(name: string): string {
-  const extension = extname(name);
-  return /^\.[\da-z]{1,10}$/i.test(extension) ? extension : '';
-}
-
 /** Whoever draws can open more formats than the program, such as the photos of phones. */
 export function isPicture(file: string): boolean {
   return PICTURE_EXTENSIONS.includes(extname(file).slice(1).toLowerCase());
 }
 
-/** The number by which an instruction names a file. */
-export function numberOf({ file }: Pick<ImagePromptMaterial, 'file'>): string {
-  return /(\d+)_[^/]*$/.exec(file)?.[1] ?? '';
-}
-
-export function nameIn({ file }: Pick<ImagePromptMaterial, 'file'>): string {
-  return file.slice(file.lastIndexOf('/') + 1);
-}
-
-type Listed = Omit<ImagePromptMaterial, 'file'> & { folder: string };
-
-function fileName(number: number, { name, category }: Pick<Listed, 'name' | 'category'>): string {
-  const extension = extensionOf(name);
-  const stem = fileNameFrom(name.slice(0, name.length - extension.length), 40);
-  return `${String(number).padStart(2, '0')}_${[category, stem].filter(Boolean).join('_')}${extension.toLowerCase()}`;
-}
+export type Listed = Omit<ImagePromptMaterial, 'file'> & { folder: string };
 
 function draftFiles({ preparation: { attachments } }: LocalPromptJob): (Listed | null)[] {
   const showsIt = (name: string) => ![STYLE, WRITTEN, COST_SHEET].some(words => words.test(name));

@@ -4,7 +4,8 @@ import { factPieces, fitsLine } from '../../../contract/products/fact-pieces.ts'
 import { isFeature, isForbidden } from '../../design/sop-image-director/fact-topics.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
 import { isName } from '../../design/sop-image-director/what-images-say.ts';
-import { type ImagePromptMaterial, numberOf } from './exported-files.ts';
+import type { ImagePromptMaterial } from './exported-files.ts';
+import { numberOf } from './exported-photo-names.ts';
 import type { ToldFact, ToldProduct } from './facts-for-designers.ts';
 import { generalPhotos, isLimited, MOST_OPEN, photosNamedIn } from './main-and-named-photos.ts';
 

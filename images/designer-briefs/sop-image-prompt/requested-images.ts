@@ -2,7 +2,7 @@ import type { ImageFact } from '../../../contract/images/planned-image.ts';
 import { factPieces, factSentences } from '../../../contract/products/fact-pieces.ts';
 import { topicOf } from '../../design/sop-image-director/fact-topics.ts';
 import { readableLines } from '../../design/sop-image-director/readable-lines.ts';
-import { nameIn } from './exported-files.ts';
+import { nameIn } from './exported-photo-names.ts';
 import type { ToldProduct } from './facts-for-designers.ts';
 import { nameOf, photosNamedIn } from './main-and-named-photos.ts';
 import { meant } from './named-skus.ts';

@@ -1,7 +1,8 @@
 import type { ImagePromptSettings } from '../../../contract/images/image-prompt-form.ts';
 import { factSentences } from '../../../contract/products/fact-pieces.ts';
 import { isForBuyers, isRemark } from '../../../contract/products/private-facts.ts';
-import { type ImagePromptMaterial, type InstructedJob, numberOf } from './exported-files.ts';
+import type { ImagePromptMaterial, InstructedJob } from './exported-files.ts';
+import { numberOf } from './exported-photo-names.ts';
 import { photosNamedIn } from './main-and-named-photos.ts';
 
 /** A brief in which each text stands where it belongs. What isn't told apart here holds for all images. */

@@ -1,5 +1,6 @@
 import type { ImagePromptSettings } from '../../../contract/images/image-prompt-form.ts';
-import { type ImagePromptMaterial, nameIn } from './exported-files.ts';
+import type { ImagePromptMaterial } from './exported-files.ts';
+import { nameIn } from './exported-photo-names.ts';
 import type { ToldProduct } from './facts-for-designers.ts';
 import { textRules } from './general-rules.ts';
 import type { ImageTask, TaskGroup } from './images-to-draw.ts';

@@ -2,7 +2,8 @@ import type { ImagePromptSettings } from '../../../contract/images/image-prompt-
 import { KIND_NAMES } from '../../../contract/images/planned-image.ts';
 import { LONGEST_INSTRUCTION } from '../../../contract/limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { type ImagePromptMaterial, nameIn, numberOf } from './exported-files.ts';
+import type { ImagePromptMaterial } from './exported-files.ts';
+import { nameIn, numberOf } from './exported-photo-names.ts';
 import type { ToldProduct } from './facts-for-designers.ts';
 import { textRules } from './general-rules.ts';
 import { type ImageTask, numbered, type TaskGroup } from './images-to-draw.ts';

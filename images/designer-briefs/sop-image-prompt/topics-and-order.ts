@@ -1,6 +1,6 @@
 import type { ImageRole } from '../../../contract/images/planned-image.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
-import { numberOf } from './exported-files.ts';
+import { numberOf } from './exported-photo-names.ts';
 import type { ToldProduct, ToldSku } from './facts-for-designers.ts';
 import {
   generalPhotos,

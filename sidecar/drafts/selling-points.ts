@@ -1,4 +1,4 @@
-import type { Audience, SellingPoint } from '../../contract/images/planned-image.ts';
+import type { SellingPoint } from '../../contract/images/planned-image.ts';
 import { factText } from '../../contract/products/confirmed-facts.ts';
 import {
   factPieces,
@@ -34,7 +34,7 @@ export interface ToldProduct {
 }
 
 const MOST_SELLING_POINTS = 6;
-const MOST_NAMED_USES = 3;
+export const MOST_NAMED_USES = 3;
 
 const NAME_FIELD = '商品名称';
 /** What the seller has written freely. */
@@ -42,14 +42,10 @@ const WHOLE_TEXT_FIELD = '商品资料';
 /** The values of these are clear without the name of the field. */
 export const FEATURE_FIELD = new RegExp(`^商品资料$|${FEATURE_NAME.source}`);
 /** Limits speak for no product, and neither does "见规格". */
-const NO_POINT = /^[见详按只仅]|规格|不含|[禁慎忌勿]|不[可能要宜]|请/;
+export const NO_POINT = /^[见详按只仅]|规格|不含|[禁慎忌勿]|不[可能要宜]|请/;
 const FIGURE = /^约?[\dA-Z]/;
 /** What no selling point says. */
 const UNFIT = [NO_POINT, FOR_NO_BUYER, CLAIMS];
-
-/** What a name tells about buyers and uses when no fact does. */
-const PEOPLE = /学生|上班族|初学者|新手|宝宝|儿童|老人|情侣|女士|男士/g;
-const USES = /客厅|卧室|厨房|浴室|阳台|桌面|办公室?|宿舍|露营|钓鱼|户外|通勤|上课|旅行|健身|车载/g;
 
 /** What speaks for the product. Each point is a whole statement from one fact, and clear by itself. */
 export function sellingPoints({ facts, skus, wanted }: ToldProduct): SellingPoint[] {
@@ -102,74 +98,13 @@ function clearAlone(fact: ProductFact, text: string): string {
 }
 
 /** "ABS", "2.5L", "宽松" and "只有大号有" need the name of their fact. */
-function saysEnough({ field }: ProductFact, text: string): boolean {
+export function saysEnough({ field }: ProductFact, text: string): boolean {
   if (/^[只仅有没]/.test(text)) return false;
   const isWord = (part: string) => [...part].length > 4 && !/[\da-z]/i.test(part);
   return FEATURE_FIELD.test(field) || text.includes('：') || text.split(/[、，]/).some(isWord);
 }
 
-/** What a buyer wants to know, in sentences. */
-export function describe({ name, facts, skus, wanted }: ToldProduct): string {
-  const general = toldFacts(facts, skus).filter(({ value }) => !/^[见详按]/.test(value));
-  const about = (topic: ReturnType<typeof topicOf>) =>
-    general
-      .filter(fact => topicOf(fact) === topic)
-      .map(fact => ({ ...fact, value: withoutClaims(written(fact.value)) }))
-      .filter(({ value }) => value !== '');
-  const [praised = [], details = []] = [true, false].map(isPraise =>
-    about('feature').filter(fact => saysEnough(fact, fact.value) === isPraise),
-  );
-  const uses = about('use').map(({ value }) => (value.includes('、') ? `${value}都用得上` : `适合${value}`));
-  const buyers = about('buyer').map(({ value }) => `适合${value.replace(/^适合/, '')}`);
-  // "折叠着用" under "千万别" would say the opposite.
-  const notices = about('notice').map(({ field, value }) =>
-    /^不|别/.test(field) && !NO_POINT.test(value) ? `${field}：${value}` : value,
-  );
-  const sentences = [
-    [name, ...wanted, ...praised.map(({ value }) => value)],
-    about('material').map(madeOf),
-    details.map(({ field, value }) => `${field}${value}`),
-    [...uses, ...buyers],
-    notices.length > 0 ? [`使用时请留意：${notices.join('；')}`] : [],
-  ];
-  return sentences
-    .filter(({ length }) => length > 0)
-    .map(parts => `${parts.join('，')}。`)
-    .join('');
-}
-
-/** "材质为加厚牛津布", and "支架用铝合金，椅面用牛津布". */
-function madeOf({ field, value }: ProductFact): string {
-  const ofParts = /^[^，；]{1,6}：/.test(value);
-  return ofParts ? value.replaceAll('：', '用').replaceAll('；', '，') : `${field}为${value}`;
-}
-
-/** Who may buy the product, guessed from what it is used for. */
-export function audiences({ name, facts, skus, wanted }: ToldProduct): Audience[] {
-  const general = toldFacts(facts, skus);
-  const about = (topic: Topic) => {
-    const values = general.filter(fact => topicOf(fact) === topic).map(({ value }) => written(value));
-    return values.filter(text => !NO_POINT.test(text)).map(text => text.split(/[，；]/)[0] ?? '');
-  };
-  const [buyers = name.match(PEOPLE)?.join('、')] = about('buyer');
-  const [uses = name.match(USES)?.join('、')] = about('use');
-  const named = uses?.split('、').slice(0, MOST_NAMED_USES).join('、');
-  const guesses = [
-    ...(wanted.some(word => /送|礼/.test(word)) ? ['想挑一份礼物的人'] : []),
-    ...(buyers ? [peopleOf(buyers)] : []),
-    ...(named ? [`为${named}选购的人`] : []),
-  ];
-  const described = guesses.length > 0 ? guesses : ['正在比较同类商品的人'];
-  return described.map(description => ({ description, status: 'hypothesis' }));
-}
-
-/** Pets and small children don't buy. */
-function peopleOf(users: string): string {
-  if (/岁/.test(users)) return `家里有${users}孩子的人`;
-  return /[猫犬狗]$/.test(users) ? `家里有${users}的人` : users;
-}
-
-function toldFacts(facts: ProductFact[], skus: NamedSku[]): ProductFact[] {
+export function toldFacts(facts: ProductFact[], skus: NamedSku[]): ProductFact[] {
   return factsForAll(facts, skus)
     .filter(isTold)
     .map(fact => (isForBuyers(factText(fact.value)) ? fact : { ...fact, value: openPart(fact.value) }))
@@ -180,13 +115,8 @@ function openPart(value: unknown): string {
   return factSentences(value).filter(isForBuyers).join('；');
 }
 
-function withoutClaims(text: string): string {
-  const parts = text.split(/(?<=[，、；])/).filter(part => !CLAIMS.test(part));
-  return parts.join('').replace(/[，、；]$/, '');
-}
-
 /** The text with Chinese marks, and none at its end. */
-function written(value: unknown): string {
+export function written(value: unknown): string {
   return factText(value)
     .replace(/,(?!\d{3}(?!\d))\s*/g, '，')
     .replace(/;\s*/g, '；')
