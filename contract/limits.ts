@@ -56,10 +56,16 @@ export const LONGEST_INSTRUCTION = 2000;
 
 export const MOST_OFFERS_AT_ONCE = 20;
 
+// How often a failed publication can be tried again by itself
+
+export const MOST_PUBLISHING_RETRIES = 3;
+
 // Rounds: the listings that are made from one product, and the stores that they are for
 
 export const MOST_ROUND_LINKS = 10;
 export const MAX_ROUND_STORES = 5;
+/** How many main images a link has. */
+export const IMAGES_OF_LINK = 10;
 
 // Stores and discounts
 
@@ -79,6 +85,3 @@ export const LONGEST_ACTIVITY_NOTE = 15;
 export const MOST_ATTACHMENTS = 5;
 export const LARGEST_ATTACHMENT_MB = 10;
 export const LARGEST_ATTACHMENTS_MB = 20;
-
-/** How many main images a link has. */
-export const IMAGES_OF_LINK = 10;

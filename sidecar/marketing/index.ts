@@ -4,8 +4,9 @@ import { unknownCommand } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { readCatalog } from './catalog.ts';
 import { checkForm } from './check.ts';
-import { findPlan, planFromTemplate, plansCommands, readTemplates, saveTemplate } from './plans.ts';
+import { findPlan, plansCommands } from './plans.ts';
 import { dispatchPlan, executor, readMarketingTasks } from './tasks.ts';
+import { planFromTemplate, readTemplates, saveTemplate } from './templates.ts';
 
 export { prepareMarketing } from './tasks.ts';
 

@@ -1,13 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import {
-  type Discount,
-  discountTargets,
   type ListedMarketingPlan,
   MARKETING_KINDS,
   type MarketingPlan,
   type MarketingPlanForm,
-  type MarketingTemplate,
-  timeCount,
 } from '../../contract/marketing.ts';
 import { isRecord, PayloadError, requiredText } from '../../contract/payload.ts';
 import type { Kind, Records } from '../database.ts';
@@ -21,17 +17,9 @@ export const plansCommands = {
   'marketing.save': savePlan,
 } satisfies Answers;
 
-interface StoredTemplate extends MarketingTemplate {
-  form: MarketingPlanForm;
-}
-
 const PLANS: Kind<MarketingPlan, ListedMarketingPlan> = {
   name: 'marketing_plans',
   listed: ({ id, form: { kind, name } }) => ({ id, kind, name }),
-};
-const TEMPLATES: Kind<StoredTemplate, MarketingTemplate> = {
-  name: 'marketing_templates',
-  listed: ({ id, name }) => ({ id, name }),
 };
 
 const EMPTY_FORM: MarketingPlanForm = {
@@ -63,7 +51,7 @@ export function findPlan(records: Records, id: string): MarketingPlan {
 }
 
 /** One that nobody has changed yet is given again, so a lost answer leaves no second one behind. */
-function newPlan(records: Records, form: MarketingPlanForm): MarketingPlan {
+export function newPlan(records: Records, form: MarketingPlanForm): MarketingPlan {
   const alike = records.readAll(PLANS).filter(({ kind, name }) => kind === form.kind && name === form.name);
   const unused = alike
     .map(({ id }) => findPlan(records, id))
@@ -104,42 +92,4 @@ function areSkus(skus: unknown): boolean {
 
 function hasValues(target: unknown): target is Record<string, unknown> {
   return isRecord(target) && Array.isArray(target.values);
-}
-
-export function readTemplates(records: Records): readonly MarketingTemplate[] {
-  return records.readAll(TEMPLATES).toReversed();
-}
-
-/** Keeps what holds for other products and other days, too. */
-export function saveTemplate(planId: string, records: Records): null {
-  const { form } = findPlan(records, planId);
-  const name = form.name || '未命名模板';
-  const template_discount = form.items.length > 0 ? sharedDiscount(form) : form.template_discount;
-  const kept = { ...form, template_discount, times: Array<string>(timeCount(form)).fill(''), items: [] };
-  const namesakes = records
-    .readAll(TEMPLATES)
-    .flatMap(({ id }) => records.read(TEMPLATES, id) ?? [])
-    .filter(template => template.form.name === form.name);
-  if (namesakes.some(known => isDeepStrictEqual(known.form, { ...kept, template_id: known.id }))) return null;
-  const id = records.nextId('mt');
-  // In the list, only their names tell them apart.
-  const number = namesakes.length > 0 ? `（${namesakes.length + 1}）` : '';
-  records.write(TEMPLATES, id, { id, name: name + number, form: { ...kept, template_id: id } });
-  return null;
-}
-
-export function planFromTemplate(id: string, records: Records): MarketingPlan {
-  const template = records.read(TEMPLATES, id);
-  if (!template) throw notFound();
-  return newPlan(records, template.form);
-}
-
-/** Null when the products have different ones, or when one isn't filled in. */
-function sharedDiscount(form: MarketingPlanForm): Discount | null {
-  const discounts = form.items
-    .flatMap(item => discountTargets(form, item))
-    .map(({ mode, values }): Discount => ({ mode, values }));
-  const [first] = discounts;
-  const isShared = discounts.every(discount => isDeepStrictEqual(discount, first));
-  return first && isShared && first.values.every(value => value !== null) ? first : null;
 }

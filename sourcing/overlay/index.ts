@@ -6,7 +6,7 @@ import type { SourcingEvent } from '../../contract/sourcing/records.ts';
 import { type ForeignWindow, PageChangedError } from '../../platform/desktop/foreign-window.ts';
 import { waitAtMost } from '../../platform/wait.ts';
 import { SEARCH_SCRIPT } from '../../readers/offer-reader/index.ts';
-import { createToolbarClicks, failureText } from './clicks.ts';
+import { createToolbarClicks, failureText } from './after-toolbar-click.ts';
 import type { Filters, ToolbarAction } from './in-page.ts';
 import { labelOf } from './label-texts.ts';
 import { noticeOf } from './notices.ts';

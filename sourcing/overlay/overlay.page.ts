@@ -1,7 +1,7 @@
 import type resultCards from '../../readers/offer-reader/find-result-cards.page.ts';
 import type filterPanel from './filter-panel.page.ts';
 import type { Filters, OverlayInPage, ToolbarAction } from './in-page.ts';
-import type offerLabels from './offer-labels.page.ts';
+import type offerLabels from './offer-ticks-and-labels.page.ts';
 import type toolbar from './toolbar.page.ts';
 
 interface Surroundings {

@@ -5,7 +5,7 @@ import { pageScript } from '../../platform/page-script.ts';
 import { RESULT_CARDS_SCRIPT } from '../../readers/offer-reader/index.ts';
 
 const [overlay, toolbar, filterPanel, offerLabels] = await Promise.all(
-  ['overlay', 'toolbar', 'filter-panel', 'offer-labels'].map(name =>
+  ['overlay', 'toolbar', 'filter-panel', 'offer-ticks-and-labels'].map(name =>
     pageScript(new URL(`${name}.page.ts`, import.meta.url)),
   ),
 );

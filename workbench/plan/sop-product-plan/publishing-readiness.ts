@@ -1,8 +1,7 @@
+import { MOST_PUBLISHING_RETRIES } from '../../../contract/limits.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { ExecutionPolicy } from '../../../contract/products/plan.ts';
 import type { Point } from './blocking-items.ts';
-
-const MOST_ATTEMPTS = 3;
 
 /** What the seller has left open about how the plan is published, and tried again after a failure. */
 export function policyPoints(policy: ExecutionPolicy | null): Point[] {
@@ -35,9 +34,9 @@ export function policyPoints(policy: ExecutionPolicy | null): Point[] {
     [
       'retry_policy_invalid',
       'retry_policy',
-      !(Number.isInteger(attempts) && attempts >= 0 && attempts <= MOST_ATTEMPTS) &&
+      !(Number.isInteger(attempts) && attempts >= 0 && attempts <= MOST_PUBLISHING_RETRIES) &&
         '重试次数未明确或超出允许范围',
-      `请把重试次数设为 0 至 ${MOST_ATTEMPTS} 次`,
+      `请把重试次数设为 0 至 ${MOST_PUBLISHING_RETRIES} 次`,
     ],
     ['inventory_policy_invalid', 'inventory_policy', !hasStock && '库存来源未明确', '请选择库存从哪里来'],
     [

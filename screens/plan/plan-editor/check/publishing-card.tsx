@@ -3,6 +3,7 @@ import { Radio, Select } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { areAllDrawn, areOnlyPartsPainted } from '../../../../contract/images/drawn-images.ts';
 import { plannedImages } from '../../../../contract/images/plan-draft.ts';
+import { MOST_PUBLISHING_RETRIES } from '../../../../contract/limits.ts';
 import { type DraftForm, targetStores } from '../../../../contract/listings/drafts.ts';
 import type { ExecutionPolicy } from '../../../../contract/products/plan.ts';
 import { storeEnabled, storeLabel } from '../../../../contract/stores.ts';
@@ -31,7 +32,10 @@ const PUBLISH_MODES = [
   { value: 'auto', label: '条件通过后自动发布' },
 ] as const;
 
-const ATTEMPTS = [0, 1, 2, 3].map(count => ({ value: count, label: `最多重试${count}次` }));
+const ATTEMPTS = Array.from({ length: MOST_PUBLISHING_RETRIES + 1 }, (_, count) => ({
+  value: count,
+  label: `最多重试${count}次`,
+}));
 
 /** Who completes the listing once the plan is adopted. Each choice is saved at once. */
 export function PublishingCard({ editor }: { editor: Editor }) {
