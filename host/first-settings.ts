@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { renameSafely } from '../platform/files.ts';
 import type { Paths } from './paths.ts';
 
-export const SEEDED_SETTINGS = ['settings.json', 'model-settings.json'];
+const SEEDED_SETTINGS = ['settings.json', 'model-settings.json'];
 
 /** Gives a newly installed program its first settings. Only one process may do this at a time. */
 export async function ensureSettings({ root, resources, packaged }: Paths): Promise<void> {

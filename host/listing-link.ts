@@ -6,7 +6,7 @@ import { waitAtMost } from '../platform/wait.ts';
 import type { Host } from './collaborators.ts';
 
 /** The page allows many minutes, which only the reading may take. */
-export const PREVIEW_LIMIT_MS = 60_000;
+const PREVIEW_LIMIT_MS = 60_000;
 
 export async function readLink(
   payload: PayloadOf<'builder.link_read'>,

@@ -39,7 +39,7 @@ export async function pickImages(payload: PickedImages, host: Host): Promise<Dra
   });
 }
 
-export async function chooseImages(
+async function chooseImages(
   desktop: Host['desktop'],
   { replace_id, sku_id, folder: wholeFolder }: PickedImages,
 ): Promise<string[] | null> {

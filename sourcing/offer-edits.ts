@@ -51,7 +51,7 @@ export function categoryPath(path: string): string {
     .join(' → ');
 }
 
-export function revisedRow(row: SourcingRow, patch: SkuPatch): SourcingRow {
+function revisedRow(row: SourcingRow, patch: SkuPatch): SourcingRow {
   const isNew = (name: 'cost' | 'shipping_fee' | 'multiplier' | 'price') =>
     patch[name] !== undefined && !isSameAmount(patch[name], row[name]);
   const hasNewBasis = isNew('cost') || isNew('shipping_fee') || isNew('multiplier');

@@ -8,7 +8,7 @@ export const LONGEST_NAME = 60;
 export const PRODUCT_NAME = /^(?:产品名|品名|商品名称?|产品名称)$/;
 
 /** In titles, they say how the supplier sells. */
-export const SELLING_TERMS =
+const SELLING_TERMS =
   /(?:源头)?(?:厂家|工厂(?=直|现货|批发))(?:直[销供发批营])?|现货|批发|货源|包邮|跨境|外贸|(?:支持)?(?:一件代发|定制logo|logo定制)/gi;
 
 /** A name for the new product. */

@@ -247,7 +247,7 @@ export interface PlanMaterial extends Pick<SourceImage, 'asset_id' | 'name' | 's
   path: string;
 }
 
-/** Those on which the seller works follow the product. Without them, it is the plan under review, or the adopted one. */
+/** The images on which the seller works, or else those of the plan under review or of the adopted one. */
 export function plannedImages({
   preparation,
 }: {

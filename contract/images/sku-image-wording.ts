@@ -2,7 +2,7 @@ import type { DraftSku } from '../listings/drafts.ts';
 import { factText, skuValues } from '../products/confirmed-facts.ts';
 
 /** A template's quantity without a unit: nobody has said one of what. Beside "10个装", it would even be wrong. */
-export const ONE_OF_ANYTHING = /^1装(?= |$)/;
+const ONE_OF_ANYTHING = /^1装(?= |$)/;
 
 /** What the image of a SKU says of it. */
 export function skuImageText({ value1, value2 }: Pick<DraftSku, 'value1' | 'value2'>): string {

@@ -57,7 +57,7 @@ export function quotedNames(names: readonly string[], unit = '文件', most = MO
 }
 
 /** In pixels, of the shorter side. */
-export const SMALL_PHOTO = 400;
+const SMALL_PHOTO = 400;
 
 /** Whether images for a listing turn out poor when they are made from this photo. */
 export function isSmallPhoto({ width, height }: { width: number; height: number }): boolean {

@@ -1,9 +1,9 @@
 import type { TemplateSku } from '../products/template.ts';
 
 /** Words in which goods are counted. Sellers also write them where the unit of a size belongs, such as “米白 / 条”. */
-export const COUNTED_IN = /^[个只件条台支把根套块包口双瓶盒袋片张对副顶本卷桶罐箱枚朵束颗粒组床盏株]$/;
+const COUNTED_IN = /^[个只件条台支把根套块包口双瓶盒袋片张对副顶本卷桶罐箱枚朵束颗粒组床盏株]$/;
 
-export type Sized = Pick<TemplateSku, 'specification' | 'unit'>;
+type Sized = Pick<TemplateSku, 'specification' | 'unit'>;
 
 /** The size with its unit, such as "640 ML". Sellers often write the unit in both columns. */
 export function sizeText(sku: Sized): string {
@@ -12,7 +12,7 @@ export function sizeText(sku: Sized): string {
   return [specification, hasUnit || countsGoods(sku) ? '' : unit].filter(Boolean).join(' ');
 }
 
-export function countsGoods({ specification, unit }: Sized): boolean {
+function countsGoods({ specification, unit }: Sized): boolean {
   return COUNTED_IN.test(unit) && (!/\d$/.test(specification) || isSize(specification, unit));
 }
 
@@ -20,7 +20,7 @@ export function countsGoods({ specification, unit }: Sized): boolean {
  * Nobody sells 1.8 pieces, and the numbers of clothes and shoes are sizes: "165-170 / 件", "藏青 39 / 双". A number can also
  * belong to a name: "苹果15" and "iPhone 15".
  */
-export function isSize(specification: string, unit: string): boolean {
+function isSize(specification: string, unit: string): boolean {
   const isName = /(?:\p{L}|[a-z]{2} )\d+$/iu.test(specification);
   const isRange = /\d\s*[-~—～至]\s*\d+$/.test(specification);
   const isShoe = /(?<![\d.])(?:3[3-9]|4[0-8])$/.test(specification);

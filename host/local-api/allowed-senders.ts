@@ -4,7 +4,7 @@ import { refuse } from '../../platform/refusal.ts';
 import type { Answering } from './answer.ts';
 
 /** Browsers add these to every request of a web page. Web pages must not use this server. */
-export const BROWSER_HEADERS = ['origin', 'sec-fetch-site'];
+const BROWSER_HEADERS = ['origin', 'sec-fetch-site'];
 
 export function checkSender({ token, authorized }: Answering, { headers, socket }: IncomingMessage): void {
   const fromPage = BROWSER_HEADERS.some(name => name in headers);

@@ -4,7 +4,7 @@ import { isFilled } from '../../contract/payload.ts';
 import type { ProductView } from '../../contract/products/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Connector } from './connector-options.ts';
-import { validateFrozenPlan } from './incomplete-images.ts';
+import { validateFrozenPlan } from './incomplete-plan.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-fields.ts';
 import { numbersOf } from './problem-texts.ts';
 import { actOn, findOrder, readJob } from './product-order.ts';

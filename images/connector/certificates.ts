@@ -8,9 +8,9 @@ import { refuse } from '../../platform/refusal.ts';
 import type { ConnectorPlan } from './plan-fields.ts';
 
 /** In pixels a side. All of a certificate can be read then, and the listing takes each PNG of this size. */
-export const LARGEST_CERTIFICATE = 2400;
+const LARGEST_CERTIFICATE = 2400;
 
-/** The store demands these documents together with the images. */
+/** The certificates of a plan, as pictures that are delivered with its images. */
 export async function certificates(
   { qualifications }: ConnectorPlan,
   { input, output_directory }: ProductionRequest,
@@ -44,7 +44,7 @@ export async function certificates(
   return images;
 }
 
-/** The store demands them together with the images. */
+/** The certificates that the store demands together with the images. */
 export function qualificationsOf({ input }: ProductionRequest): PlanQualification[] {
   const { qualification, attachments = [] } = input;
   if (qualification?.status !== 'required') return [];

@@ -8,7 +8,7 @@ import { planningContext } from '../design/planning-context.ts';
 import { validateBundle } from '../design/sop-image-director/index.ts';
 import { isPrimary } from '../design/sop-product-anchors.ts';
 import { DEFAULT_PROFILE, modelOf, PROTOCOL } from '../providers/sop-seedream-flash.ts';
-import { needsInput } from './incomplete-images.ts';
+import { needsInput } from './incomplete-plan.ts';
 import { newSlot, type PlannedImages } from './new-image-record.ts';
 import type { ConnectorSlot } from './plan-fields.ts';
 import { promptsFor } from './prompts.ts';

@@ -50,7 +50,7 @@ export function paidImages({ slots }: Pick<ConnectorPlan, 'slots'>): number {
   }, 0);
 }
 
-export const USUAL_COST_NOTICE = '费用以服务商当前实际计费为准';
+const USUAL_COST_NOTICE = '费用以服务商当前实际计费为准';
 
 /** What the seller has noted about the price of a channel's images. */
 export function costNotice({ price_note }: Pick<ImageProfile, 'price_note'>): string {

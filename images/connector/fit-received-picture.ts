@@ -12,7 +12,7 @@ import { hasPassed, isPart } from './image-state.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-fields.ts';
 
 /** How far the proportions of a picture may be from those that were asked for. */
-export const RATIO_TOLERANCE = 0.02;
+const RATIO_TOLERANCE = 0.02;
 
 export const TRANSFORM = '按相同比例缩放至交付尺寸，原生成图保留';
 
@@ -24,7 +24,7 @@ export function isUsable(slot: ConnectorSlot, picture: ImageSize): boolean {
 }
 
 /** Whether a picture has the proportions that were planned. */
-export function hasShapeOf(slot: ImageSize, { width, height }: ImageSize): boolean {
+function hasShapeOf(slot: ImageSize, { width, height }: ImageSize): boolean {
   return Math.abs(width / height - slot.width / slot.height) <= RATIO_TOLERANCE;
 }
 

@@ -15,7 +15,7 @@ import { createImagePlan, type PlanWish, requireProducer } from './create-plan.t
 import { isCarriedOut, readExtraRetry, requireLastResort, withExtraTry } from './decisions/extra-retry.ts';
 import { costNotice, expectedCosts } from './expected-costs.ts';
 import { changePictures, findPicture, hasPassed, isPaidHere, isPart, isUnanswered } from './image-state.ts';
-import { requireInputs, validateFrozenPlan } from './incomplete-images.ts';
+import { requireInputs, validateFrozenPlan } from './incomplete-plan.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-fields.ts';
 import { actOn, findOrder } from './product-order.ts';
 import { hasOpenEnds, takeUpAnswers } from './recover-plan.ts';

@@ -12,7 +12,7 @@ import { expectedCosts, paidImages } from './expected-costs.ts';
 import { classifyFailureReasons } from './failure-reasons.ts';
 import { labelOf, slotBinding } from './image-purpose.ts';
 import { hasPassed, isPassthrough, isSettled, isUnanswered } from './image-state.ts';
-import { v2PlanIssues } from './incomplete-images.ts';
+import { v2PlanIssues } from './incomplete-plan.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-fields.ts';
 
 /** A plan as pages see it. Lists of plans are without pictures. */

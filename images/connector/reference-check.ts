@@ -1,7 +1,7 @@
 import type { ResultOf } from '../../contract/commands/index.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Connector } from './connector-options.ts';
-import { planInputIssues } from './incomplete-images.ts';
+import { planInputIssues } from './incomplete-plan.ts';
 import type { ConnectorPlan } from './plan-fields.ts';
 import { findOrder } from './product-order.ts';
 

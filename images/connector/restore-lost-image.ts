@@ -30,7 +30,7 @@ export async function requireImage(
 }
 
 /** The engine still has the paid picture. */
-export async function restoreImage(
+async function restoreImage(
   plan: ConnectorPlan,
   slot: ConnectorSlot,
   request: ProductionRequest,

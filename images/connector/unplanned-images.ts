@@ -14,7 +14,7 @@ export interface TemplateWish {
 }
 
 /** What the main images of a product show when nobody has planned them. Its detail images go through the same subjects. */
-export const USUAL_SUBJECTS = [
+const USUAL_SUBJECTS = [
   '产品主体',
   '主要卖点',
   '使用场景',

@@ -7,6 +7,7 @@ import type {
   LocalPromptJob,
   LocalSku,
 } from '../../contract/images/image-prompt-form.ts';
+import { typedSku } from '../../contract/images/typed-sku-lines.ts';
 import { LONGEST_BRIEF_NAME, LONGEST_BRIEF_TEXT } from '../../contract/limits.ts';
 import { isRecord } from '../../contract/payload.ts';
 import {
@@ -168,14 +169,10 @@ function trimmedForm(form: unknown): LocalForm {
 }
 
 function skuOf(line: string, index: number): LocalSku {
-  const parts = line.split(/[|｜]/).map(part => part.trim());
-  const [value1 = '', ...others] = parts;
   return {
     id: `local-sku-${textDigest(line).slice(0, 20)}`,
     code: `SKU${String(index + 1).padStart(3, '0')}`,
-    value1,
-    contents: others.join('｜'),
-    complete: parts.length > 1 && parts.every(part => part !== ''),
+    ...typedSku(line),
   };
 }
 

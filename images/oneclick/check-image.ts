@@ -10,9 +10,9 @@ import type { Stage } from './repair-stages.ts';
 import { parse, question } from './request-format.ts';
 import type { Answer, FileRef, SetRecord, SlotRecord } from './set-record.ts';
 
-export const CHECK_TOKENS = 1200;
+const CHECK_TOKENS = 1200;
 
-export interface CheckedImage {
+interface CheckedImage {
   photo: InputPhoto;
   image: FileRef;
   stage: Stage;
@@ -62,7 +62,7 @@ export async function checkImage(
 }
 
 /** Small faults are repaired as well. */
-export function readReview(answer: Answer): string[] {
+function readReview(answer: Answer): string[] {
   const review = parse(answer);
   const { passed, hard_issues, minor_issues = [] } = isRecord(review) ? review : {};
   if (typeof passed !== 'boolean' || !isTexts(hard_issues) || !isTexts(minor_issues))
@@ -70,13 +70,13 @@ export function readReview(answer: Answer): string[] {
   return [...hard_issues, ...minor_issues];
 }
 
-export function readLines(answer: Answer): string[] {
+function readLines(answer: Answer): string[] {
   const read = parse(answer);
   const { lines } = isRecord(read) ? read : {};
   if (!isTexts(lines)) throw fail('识字结果格式无效，已保留本版本核对请求');
   return lines;
 }
 
-export function isTexts(list: unknown): list is string[] {
+function isTexts(list: unknown): list is string[] {
   return Array.isArray(list) && list.every(text => typeof text === 'string');
 }

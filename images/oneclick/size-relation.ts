@@ -75,7 +75,7 @@ export interface Evidence {
   value: unknown;
 }
 
-export const RELATIONS_ID = 'photo-relations';
+const RELATIONS_ID = 'photo-relations';
 
 export function evidence({ facts, form, image_intake }: OneclickInput): Evidence[] {
   const { relations } = image_intake;

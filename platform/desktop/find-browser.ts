@@ -3,15 +3,15 @@ import { delimiter, join } from 'node:path';
 import type { System } from '../system.ts';
 
 /** The paths below the program folders of Windows. The first browser that is found is used. */
-export const WINDOWS_BROWSERS = [
+const WINDOWS_BROWSERS = [
   'Microsoft/Edge/Application/msedge.exe',
   'Google/Chrome/Application/chrome.exe',
   'Chromium/Application/chrome.exe',
 ];
 
-export const WINDOWS_FOLDERS = ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'];
+const WINDOWS_FOLDERS = ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'];
 
-export const OTHER_BROWSERS = [
+const OTHER_BROWSERS = [
   'microsoft-edge',
   'microsoft-edge-stable',
   'google-chrome',

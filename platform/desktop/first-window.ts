@@ -2,8 +2,8 @@ import type { Protocol } from 'puppeteer-core';
 import type { BrowserProcess } from './browser-process.ts';
 import { answerRequests } from './network-requests.ts';
 import type { OpenPage, Pages } from './pages.ts';
-import type { Session } from './pipe.ts';
 import { startBrowser } from './start-browser.ts';
+import { maximise } from './window-size.ts';
 
 /** The origin of the page when the program itself serves it. No real server has this name. */
 export const PAGE_ORIGIN = 'https://vendara';
@@ -33,13 +33,6 @@ export async function openFirstWindow(profile: string, address = `${PAGE_ORIGIN}
   const { process, pages } = await startBrowser(profile, switches);
   maximise(pages.first.session).catch(() => {});
   return { ...process, ...pages.first, pages, address };
-}
-
-/** Only needed at the first start of a profile: after that, the browser remembers it. */
-async function maximise(session: Session): Promise<void> {
-  const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
-  if (bounds.windowState === 'maximized') return;
-  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
 }
 
 /** Shows an empty page in the right colour until the program's own page is ready. */

@@ -8,10 +8,8 @@ import { linkPage } from './page-link.ts';
 import type { Session } from './pipe.ts';
 import { reloadStuckPage } from './stuck-page.ts';
 import { guardWindow } from './window-guard.ts';
+import { sizeKeeper } from './window-size.ts';
 import { zoomOf } from './zoom.ts';
-
-/** A resize counts as ended when the size hasn't changed for this time. */
-const RESIZE_END_MS = 100;
 
 const pages = new WeakMap<MainWindow, () => Promise<Page | null>>();
 
@@ -117,30 +115,6 @@ function reply(url: URL, address: string, { serve }: MainWindowOptions): Reply |
   const isImage = url.origin === new URL(address).origin && url.pathname.startsWith(LOCAL_IMAGE_PREFIX);
   if (url.origin === PAGE_ORIGIN || isImage) return serve(url.pathname);
   return isLoopback(new URL(address)) && isLoopback(url);
-}
-
-/**
- * The window is maximised at the start. It gets its normal size when it is restored for the first time. After each
- * resize, it is made larger if it is below the smallest size.
- */
-function sizeKeeper(session: Session, options: MainWindowOptions): () => void {
-  let timer: NodeJS.Timeout | undefined;
-  let restored = false;
-
-  async function fixSize(): Promise<void> {
-    const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
-    if (bounds.windowState !== 'normal') return;
-    const { width = 0, height = 0 } = restored ? bounds : options;
-    restored = true;
-    const wanted = { width: Math.max(width, options.minWidth), height: Math.max(height, options.minHeight) };
-    if (wanted.width === bounds.width && wanted.height === bounds.height) return;
-    await session.send('Browser.setWindowBounds', { windowId, bounds: wanted });
-  }
-
-  return () => {
-    clearTimeout(timer);
-    timer = setTimeout(() => fixSize().catch(() => {}), RESIZE_END_MS);
-  };
 }
 
 /** Sets the colour that shows before the page is drawn, and behind its transparent parts. */

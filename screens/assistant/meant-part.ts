@@ -12,12 +12,12 @@ import {
 export const QUESTION = /(?<![好行以])[吗么呢]\s*$|怎么|怎样|如何|什么|为何|为啥|多少|哪/;
 
 /** “标题为：…” gives the title itself. “标题改成短一点的” only says what it should be like, unless that is in quotation marks. */
-export const NEW_TITLE = /标题[，,\s]*(?:[改换写设]?[为成]\s*[:：]?|[:：])\s*(.+?)[\s。！!]*$/s;
+const NEW_TITLE = /标题[，,\s]*(?:[改换写设]?[为成]\s*[:：]?|[:：])\s*(.+?)[\s。！!]*$/s;
 
 export const DESCRIPTION = /要|更|一[点些]|[点些长短的字]$|字以?内|像|样|风格|突出|吸引/;
 
 /** “新建商品方案，标题：…” tells about a new product. */
-export const NEW_PLAN = /[做建写成入](?!的)[^的里]{0,6}方案(?![的里]|标题).*标题/s;
+const NEW_PLAN = /[做建写成入](?!的)[^的里]{0,6}方案(?![的里]|标题).*标题/s;
 
 /** The part of a product's plan that an instruction is about. Null when it is about something else. */
 export function planScopeOf(text: string, products: readonly JobView[]): PlanScope | null {

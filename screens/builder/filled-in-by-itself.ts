@@ -19,7 +19,7 @@ export function useDefaults(editor: DraftEditor, { draft, editable }: EditorStat
   }, [editor, draft, editable]);
 }
 
-/** The same steps. Those that check the listing first fill in what the seller sees as filled in. */
+/** The steps of a listing. Those that check the listing first fill in what the seller sees as filled in. */
 export function withDefaults(listing: Listing, editor: DraftEditor): Listing {
   const first = (step: () => Promise<void>) => () => {
     fillInDefaults(editor);

@@ -84,7 +84,7 @@ export function useSections(editor: Editor, unsaved: UnsavedInput): PlanSection[
 }
 
 /** Saves what the seller has entered. They stay when that fails. Typed texts of the listing outlast a change of section. */
-export async function isPageTaken(product: OpenProduct, section: PlanPage): Promise<boolean> {
+async function isPageTaken(product: OpenProduct, section: PlanPage): Promise<boolean> {
   if (!isTypingTaken()) return false;
   if (section === 'plan-basic' && !(await finishBasics(product, PLAN_PLACE))) return false;
   const { job } = product.state();

@@ -20,7 +20,7 @@ export interface ImageChannels {
 }
 
 /** The only service that can make all images of a plan as a whole. The others paint parts of images that are drawn here. */
-export const SUITE_SERVICE: ImageService = 'ark_seedream_5_flash';
+const SUITE_SERVICE: ImageService = 'ark_seedream_5_flash';
 
 export const channels = followedState<Record<'forSuites' | 'forParts', ImageChannels>>({
   forSuites: {},
@@ -52,7 +52,7 @@ export async function readImageChannels(): Promise<void> {
 }
 
 /** `lack` is what the seller reads when there are none at all. */
-export function usableOf(suited: ImageChannel[], lack: string): ImageChannels {
+function usableOf(suited: ImageChannel[], lack: string): ImageChannels {
   const withKey = usableImageProfiles(suited);
   const usable = withKey.filter(({ enabled }) => enabled !== false);
   if (usable.length > 0) return { usable };

@@ -65,7 +65,7 @@ export function imageStep({ job, draft, hints, issues }: Found): ListingStep {
   return { ...step, state: 'next', text, task: 'prepare' };
 }
 
-export function imagesText(job: PlannedJob, draft: Draft): string {
+function imagesText(job: PlannedJob, draft: Draft): string {
   const images = usedImages(draft);
   // They may look different. The seller can still give them another image in the table below.
   const alike = skusShownWithMainPhoto(job, draft).length;
@@ -76,7 +76,7 @@ export function imagesText(job: PlannedJob, draft: Draft): string {
 }
 
 /** Such as "主图 18 · 详情图 9 · SKU图 2". */
-export function countsText(images: DraftAsset[]): string {
+function countsText(images: DraftAsset[]): string {
   return IMAGE_KINDS.map(kind => [
     KIND_NAMES[kind],
     images.filter(({ category }) => category === kind).length,
@@ -87,7 +87,7 @@ export function countsText(images: DraftAsset[]): string {
 }
 
 /** The SKUs that look like another one, unless the seller has chosen their image. */
-export function skusShownWithMainPhoto(job: PlannedJob, { form, assets }: Draft): DraftSku[] {
+function skusShownWithMainPhoto(job: PlannedJob, { form, assets }: Draft): DraftSku[] {
   const photoOf = listedPhotoOfSku(job);
   const others = new Set(skusWithMainPhoto(job).map(({ id }) => id));
   const imageOf = (sku: DraftSku) => assets.find(({ id }) => id === sku.image);
@@ -107,7 +107,7 @@ export function usedImages({ assets }: Draft): DraftAsset[] {
 }
 
 /** Whoever makes the images, the seller can look at them in the plan. */
-export function progressStep(progress: ImageProgress): Omit<ListingStep, 'key' | 'name'> {
+function progressStep(progress: ImageProgress): Omit<ListingStep, 'key' | 'name'> {
   const { short, text, needsSeller, advice } = progress;
   return {
     state: needsSeller ? 'open' : 'working',

@@ -42,10 +42,7 @@ export interface Situation extends Sent, Pick<EditorState, 'stores' | 'check' | 
 export type Saying = [tag: string, tone: Tone, text: string];
 
 /** How the last use of a final button went. */
-export function finalMessage({
-  draft,
-  message,
-}: Pick<Sent, 'draft' | 'message'>): BuilderStatusMessage | undefined {
+function finalMessage({ draft, message }: Pick<Sent, 'draft' | 'message'>): BuilderStatusMessage | undefined {
   const isFinal = message?.id === draft.id && [PUBLISH, KEEP_AS_TASK].includes(message.label);
   return isFinal ? message : undefined;
 }
@@ -172,7 +169,7 @@ export function preparationOf({ job, draft: { form }, steps }: Situation): strin
 }
 
 /** Nothing is paid before the seller agrees to it. */
-export function imagesToOrder(job: PlannedJob): string {
+function imagesToOrder(job: PlannedJob): string {
   if (areMadeHere(job) && hasFinishedImages(job)) return '安排更新图片（没有变化的会沿用，开始前再问费用）';
   const order = `安排制作 ${job.preparation.image_layers?.plan.count ?? 0} 张图片`;
   return areMadeHere(job) ? `${order}（开始前再问费用）` : order;

@@ -7,7 +7,7 @@ import { validateSelection } from './precheck-selection.ts';
 import { openScheduleDialog } from './schedules/index.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
-export interface SelectionAction {
+interface SelectionAction {
   label: string;
   allowed(state: BoardState): boolean;
   /** Why it is disabled. Empty when that is for the same reason as the buttons above the list. */
@@ -76,7 +76,7 @@ export function SelectionMenu() {
 }
 
 /** The keys in one text. It stays the same while nothing changes. */
-export function closedActions(state: BoardState): string {
+function closedActions(state: BoardState): string {
   const closed = Object.entries(ACTIONS).filter(([, action]) => !action.allowed(state));
   return closed.map(([key]) => key).join(' ');
 }

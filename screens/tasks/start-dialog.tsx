@@ -1,17 +1,13 @@
 import { Alert, type AlertProps } from 'antd';
-import { shortStoreName } from '../../contract/stores.ts';
 import { leavesDoubt, withoutQuotes } from '../../contract/unclear-failures.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { SampleTag } from '../kit/page/index.ts';
-import type { BoardState } from './board/state.ts';
 import { NotItsLinks } from './not-its-links.tsx';
+import { whatIsStarted } from './start/questions.ts';
 import type { PendingStart } from './start/steps-to-running.ts';
 import { TwinAlert } from './twin-alert.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './start-dialog.css';
-
-/** More would hide the other facts. */
-const MOST_STORES = 8;
 
 /** The last question before products are published. */
 export function StartDialog() {
@@ -21,7 +17,7 @@ export function StartDialog() {
 
 function OpenDialog({ pending }: { pending: PendingStart }) {
   const board = useTaskBoard();
-  const scope = useBoard(state => scopeText(pending, state));
+  const scope = useBoard(state => whatIsStarted(pending, state));
   useFocusAfter();
   const running = useBoard(state => state.startInFlight);
   const error = useBoard(state => state.startError);
@@ -67,15 +63,4 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
       </div>
     </ActionModal>
   );
-}
-
-function scopeText(
-  { storeIds, tasks, taskKeys }: PendingStart,
-  { storeOptions, taskRows }: BoardState,
-): string {
-  const names = storeOptions.filter(({ record_id }) => storeIds.includes(record_id)).map(shortStoreName);
-  const isNamed = names.length === storeIds.length && names.length <= MOST_STORES;
-  const stores = isNamed ? names.join('、') : `${storeIds.length} 家店铺`;
-  const title = tasks === 1 && taskRows?.find(({ task_key }) => taskKeys.includes(task_key))?.商品标题;
-  return `将在 ${stores} 上架${title ? `“${title}”` : ` ${tasks} 个商品`}，共 ${taskKeys.length} 条任务。`;
 }

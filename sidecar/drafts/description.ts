@@ -35,12 +35,12 @@ export function describe({ name, facts, skus, wanted }: ToldProduct): string {
 }
 
 /** "材质为加厚牛津布", and "支架用铝合金，椅面用牛津布". */
-export function madeOf({ field, value }: ProductFact): string {
+function madeOf({ field, value }: ProductFact): string {
   const ofParts = /^[^，；]{1,6}：/.test(value);
   return ofParts ? value.replaceAll('：', '用').replaceAll('；', '，') : `${field}为${value}`;
 }
 
-export function withoutClaims(text: string): string {
+function withoutClaims(text: string): string {
   const parts = text.split(/(?<=[，、；])/).filter(part => !CLAIMS.test(part));
   return parts.join('').replace(/[，、；]$/, '');
 }

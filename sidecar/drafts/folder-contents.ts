@@ -7,15 +7,15 @@ import type { Refusal } from '../../platform/refusal.ts';
 import { refuse } from '../refusal.ts';
 
 /** 2.jpg comes before 10.jpg. */
-export const NUMBERED = new Intl.Collator('zh-CN', { numeric: true });
+const NUMBERED = new Intl.Collator('zh-CN', { numeric: true });
 
 export const CHINESE = /^\p{Script=Han}/u;
 
 /** No product has as many files or folders. Somebody has chosen a whole disk, which would take minutes to read. */
-export const MOST_FILES = 5000;
+const MOST_FILES = 5000;
 
 /** Enough to know a picture. */
-export const START_BYTES = 12;
+const START_BYTES = 12;
 
 /** What lies directly in a folder, in the order of the names. */
 export interface FolderContent {

@@ -28,7 +28,7 @@ export function audiences({ name, facts, skus, wanted }: ToldProduct): Audience[
 }
 
 /** Pets and small children don't buy. */
-export function peopleOf(users: string): string {
+function peopleOf(users: string): string {
   if (/岁/.test(users)) return `家里有${users}孩子的人`;
   return /[猫犬狗]$/.test(users) ? `家里有${users}的人` : users;
 }

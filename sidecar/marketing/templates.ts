@@ -11,7 +11,7 @@ import type { Kind, Records } from '../database.ts';
 import { notFound } from '../refusal.ts';
 import { findPlan, newPlan } from './plans.ts';
 
-export interface StoredTemplate extends MarketingTemplate {
+interface StoredTemplate extends MarketingTemplate {
   form: MarketingPlanForm;
 }
 
@@ -49,7 +49,7 @@ export function planFromTemplate(id: string, records: Records): MarketingPlan {
 }
 
 /** Null when the products have different ones, or when one isn't filled in. */
-export function sharedDiscount(form: MarketingPlanForm): Discount | null {
+function sharedDiscount(form: MarketingPlanForm): Discount | null {
   const discounts = form.items
     .flatMap(item => discountTargets(form, item))
     .map(({ mode, values }): Discount => ({ mode, values }));

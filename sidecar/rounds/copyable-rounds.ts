@@ -24,7 +24,7 @@ export function roundsOf(content: object, records: Sidecar['records']): MultiLin
   }));
 }
 
-export function publishedStores({ plan_id }: StoredRound, records: Sidecar['records']): string[] {
+function publishedStores({ plan_id }: StoredRound, records: Sidecar['records']): string[] {
   const published = readTasks(records).filter(
     ({ link, product_id }) => link?.plan_id === plan_id && product_id !== '',
   );

@@ -132,7 +132,7 @@ export function writeTitle(link: StoredLink, sidecar: Sidecar): Omit<TitleVersio
   throw refuse('没有写出新的标题', 'no_title');
 }
 
-export function usedTitles({ plan_id }: StoredLink, { records }: Sidecar): string[] {
+function usedTitles({ plan_id }: StoredLink, { records }: Sidecar): string[] {
   const rounds = readRounds(records);
   const product = rounds.find(round => round.plan_id === plan_id)?.parent_record_id;
   return rounds

@@ -8,7 +8,7 @@ import type { RunSurroundings } from './surroundings.ts';
 export class Interrupted extends Error {}
 
 /** Another record of the same offer may have led to a plan. The most useful ones stand first. */
-export const WITH_PLAN = ['generated', 'needs_review', 'failed', 'skipped'] as const;
+const WITH_PLAN = ['generated', 'needs_review', 'failed', 'skipped'] as const;
 
 /** Asks the seller about an earlier plan of the same offer. Undefined when they want another one. */
 export async function otherPlan(

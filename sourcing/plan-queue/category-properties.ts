@@ -6,7 +6,7 @@ import type { PlanSurroundings } from './surroundings.ts';
 export const MATERIAL = '材质';
 
 /** Suppliers of clothes and the like write it under these names. */
-export const ALSO_MATERIAL = /^(?:主要?材质|材料|成分|主?面料(?:材质|成分)?)$/;
+const ALSO_MATERIAL = /^(?:主要?材质|材料|成分|主?面料(?:材质|成分)?)$/;
 
 /** What the offer tells of what the marketplace asks in the product's category. The seller enters the rest. */
 export async function attributesOf(

@@ -9,7 +9,7 @@ import { DIRECTION, SKU_GUIDE } from './model-instructions.ts';
 import { requestId } from './request-id.ts';
 import type { PlanSurroundings } from './surroundings.ts';
 
-/** The images of such a plan are designed like those of a product that the seller has entered. */
+/** The images of an offer's plan are designed like those of a product that the seller has entered. */
 const MODE = { product_plan_mode: true, unified_image_system: true, image_content_version: 2 } as const;
 
 /** Creates the product. `proceed` is called before each step. */

@@ -11,7 +11,7 @@ import { requestId } from './request-id.ts';
 import type { PlanSurroundings } from './surroundings.ts';
 
 /** A photo of the new product, with the name that the seller reads there. */
-export interface HandedPicture extends EntryPhoto {
+interface HandedPicture extends EntryPhoto {
   name: string;
   /** The file of the offer. */
   file: string;

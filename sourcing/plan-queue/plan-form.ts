@@ -56,7 +56,7 @@ export async function filledForm(
   return { ...form, ...specNames(preview, form), attributes };
 }
 
-export function skuFields(row: TemplateRow): Partial<DraftSku> {
+function skuFields(row: TemplateRow): Partial<DraftSku> {
   return {
     value1: row.value1,
     value2: row.value2,

@@ -47,8 +47,8 @@ export async function createProduct(services: Services, body: NewProduct): Promi
   return viewProduct(services, job);
 }
 
-/** A new one has these, too. Others may be older. */
-export type NewPreparation = WithFields<
+/** A new product has these fields, too. Older ones can lack them. */
+type NewPreparation = WithFields<
   Preparation,
   | 'inventory_source'
   | 'reference_strategy'
@@ -84,7 +84,7 @@ export function newPreparation(name: string, source: string): NewPreparation {
   };
 }
 
-export type BlankForm = WithFields<
+type BlankForm = WithFields<
   ProductDraft['form'],
   'description' | 'brand' | 'store_id' | 'store_ids' | 'qualifications'
 >;

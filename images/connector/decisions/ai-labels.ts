@@ -8,7 +8,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { AI_LABEL, labelRect, overlapsProviderLabel, renderAiLabel } from '../../local/ai-label.ts';
 import type { Connector } from '../connector-options.ts';
 import { fileName, ORIGINALS } from '../image-files.ts';
-import { requireInputs } from '../incomplete-images.ts';
+import { requireInputs } from '../incomplete-plan.ts';
 import type { ConnectorPlan, MadeSlot } from '../plan-fields.ts';
 import { keepPictures } from '../put-failed-aside.ts';
 import { checkExecutionPreconditions } from '../unchanged-since-order.ts';

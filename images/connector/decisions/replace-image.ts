@@ -17,7 +17,7 @@ import type { Connector } from '../connector-options.ts';
 import { requireProducer } from '../create-plan.ts';
 import { fileName } from '../image-files.ts';
 import { isUnanswered } from '../image-state.ts';
-import { validateFrozenPlan } from '../incomplete-images.ts';
+import { validateFrozenPlan } from '../incomplete-plan.ts';
 import type { ConnectorPlan, ConnectorSlot, MadeSlot, StoredReplacement } from '../plan-fields.ts';
 import { numberOf } from '../problem-texts.ts';
 import { hasOpenEnds } from '../recover-plan.ts';

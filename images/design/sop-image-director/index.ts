@@ -1,7 +1,4 @@
-/**
- * Designs the images of a product together. `suite.ts` shows how a suite comes about, and `slot.ts` how one image does. What
- * images say is decided in `messages.ts`, and how they look in `image-design.ts`.
- */
+/** Designs the images of a product together. `suite.ts` shows how a suite comes about. */
 
 export { belongsTo } from './fact-topics.ts';
 export { resolveCountContract, validateCounts } from './how-many-images.ts';

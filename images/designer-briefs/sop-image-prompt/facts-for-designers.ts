@@ -10,7 +10,7 @@ import { isForBuyers } from '../../../contract/products/private-facts.ts';
 import { isOwnNote, SAYS_NAME } from '../../design/sop-image-director/fact-topics.ts';
 import type { ImagePromptMaterial, InstructedJob, PlannedJob } from './exported-files.ts';
 import { COUNT, nameOf, productPhotos } from './main-and-named-photos.ts';
-import { skusNamedIn } from './named-skus.ts';
+import { skusNamedIn } from './named-in-texts.ts';
 import type { Typed } from './sort-typed-wishes.ts';
 
 /**

@@ -1,7 +1,7 @@
 import type { ImagePromptSettings } from '../../../contract/images/image-prompt-form.ts';
 import { fileNameOf } from './finished-image-names.ts';
 
-/** As many as are planned, as long as the height suits them. A part is about as wide as it is high, or somewhat higher. */
+/** How many parts it has: as many as are planned, if the height suits them. Each is about square, or somewhat higher. */
 export function screensOf(planned: number, { detail_height, detail_width }: ImagePromptSettings): number {
   const usual = Math.max(1, Math.round(detail_height / (detail_width * (4 / 3))));
   const most = Math.max(1, Math.floor(detail_height / (detail_width * 0.8)));

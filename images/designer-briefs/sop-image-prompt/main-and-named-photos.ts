@@ -2,7 +2,7 @@ import { parse } from 'node:path';
 import { PHOTO_ROLE_NAMES } from '../../../contract/products/photo-roles.ts';
 import { MEASURE } from '../../../contract/products/private-facts.ts';
 import type { ImagePromptMaterial } from './exported-files.ts';
-import { meant } from './named-skus.ts';
+import { meant } from './named-in-texts.ts';
 
 /** More of them, nobody looks through for each image. */
 export const MOST_OPEN = 4;

@@ -1,5 +1,5 @@
 import type { ToldSku } from './facts-for-designers.ts';
-import { MOST_PARTS, sharedPart, skusNamedIn } from './named-skus.ts';
+import { MOST_PARTS, sharedPart, skusNamedIn } from './named-in-texts.ts';
 import { DICTATED } from './sort-typed-wishes.ts';
 
 /** A price that the seller wants on images, and the SKUs that it names. */

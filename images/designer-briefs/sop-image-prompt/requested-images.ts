@@ -5,7 +5,7 @@ import { readableLines } from '../../design/sop-image-director/readable-lines.ts
 import { nameIn } from './exported-photo-names.ts';
 import type { ToldProduct } from './facts-for-designers.ts';
 import { nameOf, photosNamedIn } from './main-and-named-photos.ts';
-import { meant } from './named-skus.ts';
+import { meant } from './named-in-texts.ts';
 import type { Idea } from './picture-descriptions.ts';
 import { type Brief, REQUEST } from './sort-typed-wishes.ts';
 

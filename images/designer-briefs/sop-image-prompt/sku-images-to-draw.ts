@@ -7,7 +7,7 @@ import { fileNameOf } from './finished-image-names.ts';
 import type { ImageTask, TaskGroup } from './images-to-draw.ts';
 import { isDetail, photosNamedIn, unnamedPhotos } from './main-and-named-photos.ts';
 import { shownNote } from './name-price-and-note.ts';
-import { wantedSkus } from './named-skus.ts';
+import { wantedSkus } from './named-in-texts.ts';
 import { themeOf } from './picture-descriptions.ts';
 import { priceAlone, pricesOf, type ToldPrice, textsIn } from './price-of-each-sku.ts';
 import type { Brief } from './sort-typed-wishes.ts';

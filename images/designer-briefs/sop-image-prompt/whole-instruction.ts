@@ -65,7 +65,7 @@ function settingsRecord({ placed: _, requests: __, ...settings }: Brief): object
   };
 }
 
-/** The same for tools. */
+/** What is known of the product, as tools can read it. */
 function productRecord(
   { name, facts, skus, materials }: ToldProduct,
   groups: TaskGroup[],

@@ -9,7 +9,7 @@ import {
 import type { ToldProduct } from './facts-for-designers.ts';
 import { isNameExample } from './finished-image-names.ts';
 import { shownNote } from './name-price-and-note.ts';
-import { wantedSkus } from './named-skus.ts';
+import { wantedSkus } from './named-in-texts.ts';
 
 const COMMON_COLOR = '整套图片用同一组颜色：底色不超过两种，强调色只用一种，文字和底色反差清楚';
 const COMMON_LAYOUT = '整套图片的标题位置、字体和留白一致；商品占画面一半以上，文字不压住商品';

@@ -4,7 +4,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
 import { roleOf, showsProduct } from './photo-roles.ts';
 
-export const ASSET_ROLES: Record<AssetRole, true> = {
+const ASSET_ROLES: Record<AssetRole, true> = {
   product_primary: true,
   product_front: true,
   product_back: true,

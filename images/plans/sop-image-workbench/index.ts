@@ -1,7 +1,4 @@
-/**
- * The images of a product while the seller works on them. `operate.ts` shows what can be done with them, step by step, and
- * `follow-product.ts` how they follow the product.
- */
+/** The images of a product while the seller works on them. `image-plan-operations.ts` shows what can be done with them. */
 
 export { type Planning, promote } from './apply-images.ts';
 export { buildDraft, draftDigest } from './build-draft.ts';

@@ -6,6 +6,7 @@ import {
   OWN_WORDS,
   STYLE_LEFT_OPEN,
 } from '../../../contract/images/image-prompt-form.ts';
+import { typedSku } from '../../../contract/images/typed-sku-lines.ts';
 import type { AskedText } from './texts.ts';
 
 type Brief = ImagePromptSettings;
@@ -35,10 +36,7 @@ export function productSummary(brief: Brief, local?: LocalForm): Summary {
 function lackingSkus({ sku_text }: LocalForm): string | undefined {
   const lines = sku_text.split('\n').filter(line => line.trim());
   if (lines.length === 0) return '请填写SKU';
-  const incomplete = lines.findIndex(line => {
-    const parts = line.split(/[|｜]/);
-    return parts.length < 2 || parts.some(part => !part.trim());
-  });
+  const incomplete = lines.findIndex(line => !typedSku(line).complete);
   return incomplete < 0 ? undefined : `第 ${incomplete + 1} 个SKU缺少规格或供货内容，中间用“｜”分开`;
 }
 

@@ -13,7 +13,7 @@ import type { Editor } from '../plan-editor/editor.ts';
 import { isHandedOver } from './edit-planned-images.ts';
 
 /** The id of the channel that the seller has chosen last, for whichever product. */
-export const LAST_CHANNEL = 'plan.image-channel';
+const LAST_CHANNEL = 'plan.image-channel';
 
 /** A channel, as far as the seller has to know it before they agree to its costs. */
 export type Maker = ChannelIdentity & Pick<ImageProfile, 'price_note'>;
@@ -49,7 +49,7 @@ export function useChannel(
 }
 
 /** An order names a channel also when templates draw all images. The one that comes with the program is always there. */
-export function anyChannel(usable: ChannelIdentity[], chosen: ChannelIdentity | undefined): ChannelIdentity {
+function anyChannel(usable: ChannelIdentity[], chosen: ChannelIdentity | undefined): ChannelIdentity {
   const isThere =
     chosen?.id === BUILTIN_IMAGE_PROFILE || usable.some(channel => chosen && isSameChannel(chosen, channel));
   return chosen && isThere ? chosen : { id: BUILTIN_IMAGE_PROFILE, protocol: '', model: '' };

@@ -20,7 +20,7 @@ export function skusWithoutPhoto(product: Product): DraftSku[] {
 }
 
 /** A made image shows only its SKU, so it needs a photo of that. In a listing of photos, the main one can stand for it. */
-export function photosOfSkus(product: Product): ReturnType<typeof photoOfSku> {
+function photosOfSkus(product: Product): ReturnType<typeof photoOfSku> {
   return imageSource(product) === 'photos' ? listedPhotoOfSku(product) : photoOfSku(product);
 }
 

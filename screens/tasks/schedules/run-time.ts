@@ -1,8 +1,8 @@
 import { localDay } from '../../../contract/days.ts';
 
-export const HALF_HOUR_MS = 30 * 60_000;
+const HALF_HOUR_MS = 30 * 60_000;
 
-export const SHORTEST_NOTICE_MS = 10 * 60_000;
+const SHORTEST_NOTICE_MS = 10 * 60_000;
 
 /** The proposed time: nine o'clock on a later day, or soon when the day is today. */
 export function presetRunAt(taskDate: string, now: Date): string {

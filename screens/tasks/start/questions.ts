@@ -1,5 +1,8 @@
+import { shortStoreName } from '../../../contract/stores.ts';
 import type { PrecheckResult, ValidationReply } from '../../../contract/tasks.ts';
 import type { Question } from '../../kit/actions/index.ts';
+import type { BoardState } from '../board/state.ts';
+import type { PendingStart } from './steps-to-running.ts';
 
 /** A listing that has tasks can't be changed any more, also when the seller goes back to it. */
 export const CHANGE_A_COPY =
@@ -49,3 +52,17 @@ export function stoppedStart(reason: string): Question {
 }
 
 const DUPLICATE = '店铺里可能已经有这个商品，要再次上架吗？';
+
+/** More would hide the other facts. */
+const MOST_NAMED_STORES = 8;
+
+export function whatIsStarted(
+  { storeIds, tasks, taskKeys }: PendingStart,
+  { storeOptions, taskRows }: BoardState,
+): string {
+  const names = storeOptions.filter(({ record_id }) => storeIds.includes(record_id)).map(shortStoreName);
+  const isNamed = names.length === storeIds.length && names.length <= MOST_NAMED_STORES;
+  const stores = isNamed ? names.join('、') : `${storeIds.length} 家店铺`;
+  const title = tasks === 1 && taskRows?.find(({ task_key }) => taskKeys.includes(task_key))?.商品标题;
+  return `将在 ${stores} 上架${title ? `“${title}”` : ` ${tasks} 个商品`}，共 ${taskKeys.length} 条任务。`;
+}

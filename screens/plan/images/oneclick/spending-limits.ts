@@ -42,5 +42,5 @@ function canPay(set: OneclickSet, yuan: number): boolean {
   return !set.recovery_check && moneyLeft(set) >= yuan;
 }
 
-/** In yuan, as long as the seller says nothing else. It is also the most before there is a set. */
+/** What a set may cost, in yuan, as long as the seller says nothing else. It is also the most before there is a set. */
 export const SAMPLE_BUDGET = 6;

@@ -21,7 +21,7 @@ export function currentCopyValue<Skill extends CopySkill>(skill: Skill, product:
 }
 
 /** Selling points and audiences have no place in a draft. */
-export function draftCopy(form: Product['form']): CopyValues {
+function draftCopy(form: Product['form']): CopyValues {
   return {
     title: form.title ?? '',
     description: form.description ?? '',

@@ -25,7 +25,7 @@ import { judgeTitle } from '../../title-check.ts';
 import { versionId } from './adopted-version.ts';
 import type { Adoption } from './plan-to-adopt.ts';
 
-/** What an adoption refuses. */
+/** What an adoption refuses. What the checks of a whole listing found is stored in any case. */
 
 export function areImagesCurrent({ product, plan }: Adoption): void {
   assertCurrent(product, plan);
@@ -127,10 +127,7 @@ export function areImagesPossible({ plan, product }: Adoption): void {
   requireNone([...blocking_items, ...policy], '图片还不能制作：');
 }
 
-export function rulesReadiness(
-  { work, product: { form } }: Adoption,
-  stores?: StoreRecord[],
-): ReadinessResult {
+function rulesReadiness({ work, product: { form } }: Adoption, stores?: StoreRecord[]): ReadinessResult {
   return p2Readiness({ form, stores, categoryRules: work.job.preparation.category_rules });
 }
 

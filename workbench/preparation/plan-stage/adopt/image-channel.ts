@@ -6,8 +6,6 @@ import { refuse } from '../../../../platform/refusal.ts';
 import type { Services } from '../../work.ts';
 import type { Adoption } from './plan-to-adopt.ts';
 
-/** Whether what follows on an adoption can be done. What the checks of a whole listing found is stored in any case. */
-
 /** Images are only made by the channel that the seller has chosen for the plan. */
 export async function chosenChannel({ services, plan }: Adoption): Promise<AdoptedImageProfile | undefined> {
   const { execution_policy: policy } = plan;

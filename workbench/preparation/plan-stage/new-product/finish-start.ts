@@ -12,7 +12,7 @@ import { nextStep, type Services, type Step, type Work } from '../../work.ts';
 import { type ImageStart, startImagePlan } from './image-plan.ts';
 import { describePhotos } from './photos.ts';
 
-/** These marks are stored last, together with the image plan. So a product that has one is complete. */
+/** Whether the product is complete: it gets one of these marks last, together with the image plan. */
 export function isStarted({ plan_source, source_fallback }: Preparation): boolean {
   return Boolean(plan_source ?? source_fallback);
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ToldSku } from './facts-for-designers.ts';
-import { wantedSkus } from './named-skus.ts';
+import { wantedSkus } from './named-in-texts.ts';
 import { priceAlone, pricesIn, pricesOf } from './price-of-each-sku.ts';
 
 const told = (names: string[]): ToldSku[] =>
