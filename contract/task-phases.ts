@@ -23,15 +23,6 @@ export interface ProductTaskRow extends ListingTaskRow {
   items: readonly ListingTaskRow[];
 }
 
-export function groupByProduct(taskRows: readonly ListingTaskRow[]): ProductTaskRow[] {
-  const products = Map.groupBy(taskRows, row => row.record_id);
-  return [...products.values()].map(items => ({ ...(items[0] as ListingTaskRow), items }));
-}
-
-export function byTask<T extends { task_key: string }>(entries: readonly T[]): Record<string, T> {
-  return Object.fromEntries(entries.map(entry => [entry.task_key, entry]));
-}
-
 /** In the order in which the filter offers them. */
 export const TASK_PHASE_LABELS: Readonly<Record<TaskPhase, string>> = {
   waiting: '待上架',
@@ -70,6 +61,27 @@ export const DECISIVE_PHASES: readonly TaskPhase[] = [
   'planned',
   'cancelled',
 ];
+
+/** Later than any time */
+const OPEN = '~';
+
+/** The phases of products that are not finished, in the order in which the seller reads them. */
+export const OPEN_PHASES = ['running', 'paused', 'waiting', 'failed', 'uncertain'] as const;
+
+/** A day with such products. Only phases with products are named. */
+export interface OpenDay extends Partial<Record<(typeof OPEN_PHASES)[number], number>> {
+  /** YYYY-MM-DD */
+  publish_date: string;
+}
+
+export function groupByProduct(taskRows: readonly ListingTaskRow[]): ProductTaskRow[] {
+  const products = Map.groupBy(taskRows, row => row.record_id);
+  return [...products.values()].map(items => ({ ...(items[0] as ListingTaskRow), items }));
+}
+
+export function byTask<T extends { task_key: string }>(entries: readonly T[]): Record<string, T> {
+  return Object.fromEntries(entries.map(entry => [entry.task_key, entry]));
+}
 
 export function taskItemStatus(item: ListingTaskRow, liveStatus: LiveStatus): TaskPhase {
   const phase = unmarkedStatus(item, liveStatus);
@@ -186,20 +198,8 @@ function executionPhase(live: TaskExecutionStatus | undefined, status: string, l
   return listed.includes('失败') ? 'failed' : 'waiting';
 }
 
-/** Later than any time */
-const OPEN = '~';
-
 /** When an execution has ended. One that is planned or goes on comes after all others, one that never was before them. */
 function endOf(live: TaskExecutionStatus | undefined): string {
   if (!live) return '';
   return live.state === '已计划' ? OPEN : live.finished_at || OPEN;
-}
-
-/** The phases of products that are not finished, in the order in which the seller reads them. */
-export const OPEN_PHASES = ['running', 'paused', 'waiting', 'failed', 'uncertain'] as const;
-
-/** A day with such products. Only phases with products are named. */
-export interface OpenDay extends Partial<Record<(typeof OPEN_PHASES)[number], number>> {
-  /** YYYY-MM-DD */
-  publish_date: string;
 }

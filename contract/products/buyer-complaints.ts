@@ -7,10 +7,6 @@ export const COMPLAINTS = new Set([
 /** Labels that choose reviews by something else than what they say. */
 export const REVIEW_FILTERS = ['最新', '追加', '有图', '视频'];
 
-export function isComplaint({ label }: Pick<ReviewTag, 'label'>): boolean {
-  return COMPLAINTS.has(label);
-}
-
 /** What buyers complain about, as far as the page showed it. */
 export interface ReviewEvidence {
   product_id: string;
@@ -49,4 +45,8 @@ export interface ReviewItem {
   source_product_id: string;
   source_page: string;
   filter: string;
+}
+
+export function isComplaint({ label }: Pick<ReviewTag, 'label'>): boolean {
+  return COMPLAINTS.has(label);
 }

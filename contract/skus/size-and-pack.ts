@@ -5,6 +5,8 @@ const COUNTED_IN = /^[个只件条台支把根套块包口双瓶盒袋片张对�
 
 type Sized = Pick<TemplateSku, 'specification' | 'unit'>;
 
+export type Packed = Sized & Pick<TemplateSku, 'quantity' | 'quantity_unit' | 'lid'>;
+
 /** The size with its unit, such as "640 ML". Sellers often write the unit in both columns. */
 export function sizeText(sku: Sized): string {
   const { specification, unit } = sku;
@@ -36,8 +38,6 @@ function isSize(specification: string, unit: string): boolean {
 export function countedIn(sku: Sized & Pick<TemplateSku, 'quantity_unit'>): string {
   return sku.quantity_unit || (countsGoods(sku) ? sku.unit : '');
 }
-
-export type Packed = Sized & Pick<TemplateSku, 'quantity' | 'quantity_unit' | 'lid'>;
 
 /** How many pieces are sold together, such as "3双装 带盖". */
 export function packText(sku: Packed): string {

@@ -8,6 +8,16 @@ import type { Made } from './draw-image.ts';
 import type { AttemptedSlot, ConnectorPlan, ConnectorSlot } from './plan-fields.ts';
 import { providerCategory, recordProviderDiagnostic } from './provider-diagnostic.ts';
 
+/** Where an image stands whose request was cut off, by what the engine knows of the request. */
+export const SLOTS_BY_OUTCOME: Record<RequestOutcome['state'], Partial<ConnectorSlot>> = {
+  none: { state: 'queued', attempt: undefined },
+  rejected: { state: 'rejected' },
+  rate_limited: { state: 'rejected' },
+  given_up: { state: 'rejected' },
+  answered: { state: 'received' },
+  unknown: { state: 'submitting' },
+};
+
 /** The engine's code says what has become of the request. After any other error, the same request can be made again. */
 export async function noteFailure(
   failure: unknown,
@@ -64,13 +74,3 @@ export async function noteFailure(
     ? { state: 'failed', error, wasted: isMissing && !wasPaidBefore }
     : { state: 'stopped', error };
 }
-
-/** Where an image stands whose request was cut off, by what the engine knows of the request. */
-export const SLOTS_BY_OUTCOME: Record<RequestOutcome['state'], Partial<ConnectorSlot>> = {
-  none: { state: 'queued', attempt: undefined },
-  rejected: { state: 'rejected' },
-  rate_limited: { state: 'rejected' },
-  given_up: { state: 'rejected' },
-  answered: { state: 'received' },
-  unknown: { state: 'submitting' },
-};

@@ -14,6 +14,8 @@ import type { ConnectorPlan } from './plan-fields.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
 import { hasWhollyPassed } from './reviews/set-review.ts';
 
+const USUAL_COST_NOTICE = '费用以服务商当前实际计费为准';
+
 /** What the next run of a plan can cost. */
 export function expectedCosts(plan: ConnectorPlan): ExpectedCosts {
   const { slots } = plan;
@@ -49,8 +51,6 @@ export function paidImages({ slots }: Pick<ConnectorPlan, 'slots'>): number {
     return sum + discarded + (isTaken ? Math.max(0, made - 1) : made);
   }, 0);
 }
-
-const USUAL_COST_NOTICE = '费用以服务商当前实际计费为准';
 
 /** What the seller has noted about the price of a channel's images. */
 export function costNotice({ price_note }: Pick<ImageProfile, 'price_note'>): string {

@@ -64,6 +64,15 @@ const NAMED_SIZES = new Map([
   ['2K', '2048x2048'],
 ]);
 
+export const CATEGORIES = new Map<number, [category: string, label: string]>([
+  [400, ['invalid_parameter', '参数错误']],
+  [401, ['authentication_failed', '密钥无效']],
+  [403, ['permission_denied', '没有权限']],
+  [404, ['model_or_endpoint_not_found', '模型或接口不存在']],
+  [422, ['invalid_parameter', '参数错误']],
+  [429, ['rate_limited', '请求过于频繁']],
+]);
+
 /** All that helps to understand why a service gave no image. It contains no secret, so it can be stored and shown. */
 export function recordProviderDiagnostic(
   { id, profile }: DiagnosedPlan,
@@ -121,15 +130,6 @@ function requestedSize(slot: DiagnosedSlot, body?: ProviderFailure['body']) {
   const [width, height] = (NAMED_SIZES.get(size) ?? size).split('x').map(Number);
   return { width: width || slot.width || null, height: height || slot.height || null };
 }
-
-export const CATEGORIES = new Map<number, [category: string, label: string]>([
-  [400, ['invalid_parameter', '参数错误']],
-  [401, ['authentication_failed', '密钥无效']],
-  [403, ['permission_denied', '没有权限']],
-  [404, ['model_or_endpoint_not_found', '模型或接口不存在']],
-  [422, ['invalid_parameter', '参数错误']],
-  [429, ['rate_limited', '请求过于频繁']],
-]);
 
 /** What the status of an answer means. Without one, the connection was lost. */
 export function providerCategory(status: number | undefined): [category: string, label: string] {

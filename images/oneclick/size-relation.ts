@@ -22,6 +22,14 @@ const SENTENCES: Record<SizeProportions['axis'], string> = {
   length: '；按对应已确认尺寸数值比例表现，不推断其他维度',
 };
 
+/** Something that a comparison of sizes can rest on. */
+export interface Evidence {
+  id: string;
+  value: unknown;
+}
+
+const RELATIONS_ID = 'photo-relations';
+
 /** The first size in a text. Null when there is none, or when it is zero. */
 export function numericSpec(text = ''): { value: number; unit: SizeProportions['unit'] } | null {
   const [, number, word = ''] = SIZE.exec(text) ?? [];
@@ -68,14 +76,6 @@ function proportionsOf(skus: InputSku[], input: OneclickInput): SizeProportions 
     basis_ids: ground ? [...sku_ids, ground] : sku_ids,
   };
 }
-
-/** Something that a comparison of sizes can rest on. */
-export interface Evidence {
-  id: string;
-  value: unknown;
-}
-
-const RELATIONS_ID = 'photo-relations';
 
 export function evidence({ facts, form, image_intake }: OneclickInput): Evidence[] {
   const { relations } = image_intake;

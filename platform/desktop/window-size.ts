@@ -1,15 +1,15 @@
 import type { MainWindowOptions } from './index.ts';
 import type { Session } from './pipe.ts';
 
+/** A resize counts as ended when the size hasn't changed for this time. */
+export const RESIZE_END_MS = 100;
+
 /** Only needed at the first start of a profile: after that, the browser remembers it. */
 export async function maximise(session: Session): Promise<void> {
   const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
   if (bounds.windowState === 'maximized') return;
   await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
 }
-
-/** A resize counts as ended when the size hasn't changed for this time. */
-export const RESIZE_END_MS = 100;
 
 /**
  * The window is maximised at the start. It gets its normal size when it is restored for the first time. After each

@@ -41,13 +41,24 @@ export interface Situation extends Sent, Pick<EditorState, 'stores' | 'check' | 
 
 export type Saying = [tag: string, tone: Tone, text: string];
 
+export const INTERRUPTED = '准备中断了，做好的都保留着。';
+
+/** What is left to do once the product record was asked for. The draft can't change any more. */
+export const BEGUN: Partial<Record<Draft['state'], Saying>> = {
+  syncing: ['创建未完成', 'warning', CREATION_UNFINISHED],
+  created: [
+    '已创建',
+    'success',
+    '已保存为待上架任务，还没有加入上架列表。确认发布后，会加入列表并开始上架。',
+  ],
+  ready: ['待上架', 'neutral', '已加入上架列表，尚未执行发布。确认发布后转到上架任务并开始。'],
+};
+
 /** How the last use of a final button went. */
 function finalMessage({ draft, message }: Pick<Sent, 'draft' | 'message'>): BuilderStatusMessage | undefined {
   const isFinal = message?.id === draft.id && [PUBLISH, KEEP_AS_TASK].includes(message.label);
   return isFinal ? message : undefined;
 }
-
-export const INTERRUPTED = '准备中断了，做好的都保留着。';
 
 /** The same for all buttons of the bar. What the others have done shows in the steps. */
 export function lastMessage(sent: Pick<Sent, 'job' | 'draft' | 'message'>): BuilderStatusMessage | undefined {
@@ -69,17 +80,6 @@ export function ending(message: BuilderStatusMessage | undefined, saying: Saying
   const text = next ? `${message.text.replace(/。$/, '')}。${next}` : message.text;
   return message.kind === 'error' ? ['没有完成', 'error', text] : [tag, tone, text];
 }
-
-/** What is left to do once the product record was asked for. The draft can't change any more. */
-export const BEGUN: Partial<Record<Draft['state'], Saying>> = {
-  syncing: ['创建未完成', 'warning', CREATION_UNFINISHED],
-  created: [
-    '已创建',
-    'success',
-    '已保存为待上架任务，还没有加入上架列表。确认发布后，会加入列表并开始上架。',
-  ],
-  ready: ['待上架', 'neutral', '已加入上架列表，尚未执行发布。确认发布后转到上架任务并开始。'],
-};
 
 /** A final step was sent, maybe before the page was opened, and its answer hasn't come yet. */
 export function awaitedStep({ job, draft, busy, message }: Sent): Saying | null {

@@ -12,9 +12,9 @@ import { StatusTag } from '../kit/state-colors.tsx';
 import { useIsTyping } from '../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../plan/open-product/index.ts';
 import { ProductPhoto, useProductPhotos } from '../plan/photos/small-pictures.tsx';
-import { isWithStores, type Verdict } from './may-publish.ts';
 import { useGoOn } from './prepare-after-typing.ts';
 import { ACTIONS, type ListingActions, type Preparing, pricesOf } from './prepare-and-publish.ts';
+import { isWithStores, type Verdict } from './publishing-verdict.ts';
 import { WaysOut } from './settle-step-buttons.tsx';
 import type { Obstacle } from './unusable-plan.ts';
 

@@ -2,7 +2,7 @@ import type { UploadedFile } from '../../contract/products/template.ts';
 import type { TemplateRow } from '../../contract/sourcing/preview.ts';
 import type { TemplateOrder } from '../../contract/sourcing/records.ts';
 import type { SheetCells } from '../../platform/workbook/write.ts';
-import { LISTING_FIELDS, type SKU_COLUMNS } from '../product-template/columns.ts';
+import { LISTING_FIELDS, type SKU_COLUMNS } from '../product-template/known-columns.ts';
 
 /** Fills in the template that sellers fill in for their own products. */
 export async function createTemplate(order: TemplateOrder): Promise<UploadedFile> {

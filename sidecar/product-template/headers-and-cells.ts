@@ -9,7 +9,7 @@ import {
   type SheetRow,
 } from '../../platform/workbook/read.ts';
 import { refuse } from '../refusal.ts';
-import { EXAMPLE_MARK, SHEETS, type TemplateColumn } from './columns.ts';
+import { EXAMPLE_MARK, SHEETS, type TemplateColumn } from './known-columns.ts';
 
 type SheetName = keyof typeof SHEETS;
 

@@ -7,8 +7,8 @@ import type {
 } from '../../contract/products/template.ts';
 import { USUAL_STOCK } from '../../contract/skus/new-sku.ts';
 import type { Sheet } from '../../platform/workbook/read.ts';
-import { IMAGE_COLUMNS, LISTING_FIELDS, PRODUCT_FIELDS, SKU_COLUMNS } from './columns.ts';
 import { filledRows, reportOtherSheets, type TemplateRow } from './headers-and-cells.ts';
+import { IMAGE_COLUMNS, LISTING_FIELDS, PRODUCT_FIELDS, SKU_COLUMNS } from './known-columns.ts';
 
 interface NumberColumn {
   /** What may stand beside the number. */

@@ -1,5 +1,5 @@
 import { type SheetCells, type SheetContent, writeWorkbook } from '../../platform/workbook/write.ts';
-import { EXAMPLE_MARK, PRODUCT_FIELDS, SHEETS, type TemplateColumn } from './columns.ts';
+import { EXAMPLE_MARK, PRODUCT_FIELDS, SHEETS, type TemplateColumn } from './known-columns.ts';
 
 /** The rows below the headers of each sheet, with one cell for each column. */
 export type TemplateContent = Partial<Record<keyof typeof SHEETS, SheetCells[]>>;

@@ -22,6 +22,24 @@ const REQUEST_ID = /^[\w.-]{1,120}$/;
 /** As a client sends it. */
 type NewProduct = { [Field in keyof PayloadOf<'sop.preparation_create'>]?: unknown };
 
+/** A new product has these fields, too. Older ones can lack them. */
+type NewPreparation = WithFields<
+  Preparation,
+  | 'inventory_source'
+  | 'reference_strategy'
+  | 'category_rules'
+  | 'execution_readiness'
+  | 'product_classification'
+  | 'benchmark_reference'
+  | 'status'
+  | 'confirmed'
+> & { pricing: DecidedPricing; options: Pick<OptionsCheck, 'verified' | 'source' | 'checked_at'> };
+
+type BlankForm = WithFields<
+  ProductDraft['form'],
+  'description' | 'brand' | 'store_id' | 'store_ids' | 'qualifications'
+>;
+
 /** Creates the job of a new product. The same request gets the same job again. */
 export async function createProduct(services: Services, body: NewProduct): Promise<ProductView> {
   const { external_request_id } = body;
@@ -47,19 +65,6 @@ export async function createProduct(services: Services, body: NewProduct): Promi
   return viewProduct(services, job);
 }
 
-/** A new product has these fields, too. Older ones can lack them. */
-type NewPreparation = WithFields<
-  Preparation,
-  | 'inventory_source'
-  | 'reference_strategy'
-  | 'category_rules'
-  | 'execution_readiness'
-  | 'product_classification'
-  | 'benchmark_reference'
-  | 'status'
-  | 'confirmed'
-> & { pricing: DecidedPricing; options: Pick<OptionsCheck, 'verified' | 'source' | 'checked_at'> };
-
 export function newPreparation(name: string, source: string): NewPreparation {
   return {
     revision: 0,
@@ -83,11 +88,6 @@ export function newPreparation(name: string, source: string): NewPreparation {
     confirmed: null,
   };
 }
-
-type BlankForm = WithFields<
-  ProductDraft['form'],
-  'description' | 'brand' | 'store_id' | 'store_ids' | 'qualifications'
->;
 
 /** The form of a new product. Fields that this program doesn't know stay. */
 export function blankForm(form: Draft['form'], skuId: string): BlankForm {

@@ -12,6 +12,9 @@ const LONGEST_WAIT_MS = 30 * 60_000;
 /** Each try sends the pictures again. */
 const BETWEEN_TRIES_MS = 3000;
 
+/** A model that hasn't answered by then may still do so, and charge for it. */
+export const REVIEW_LIMIT_MS = 300_000;
+
 /**
  * Asks a model through the sidecar. The seller works on meanwhile: a question for an earlier revision of the listing, or for a
  * model that is busy, is refused before a model gets it, so it is asked again.
@@ -37,6 +40,3 @@ export async function askReviewer<Context, Answer>(
     }
   }
 }
-
-/** A model that hasn't answered by then may still do so, and charge for it. */
-export const REVIEW_LIMIT_MS = 300_000;

@@ -11,6 +11,9 @@ import { type Refusal, refuse } from '../../../platform/refusal.ts';
 /** The seller can't read these. */
 const SYSTEM_ERROR = /^E[A-Z]+: /;
 
+/** An image service keeps an image for a day. What couldn't be fetched until then never comes. */
+export const KEPT_MS = 24 * 3_600_000;
+
 /** Only the seller can ask for another image in place of one that may be paid, and never for one that has come. */
 export function requireConsent(reason: unknown, { again }: SingleImageOrder): undefined {
   const text = messageOf(reason);
@@ -34,6 +37,3 @@ export function notGivenOut(cause: unknown): Refusal {
 function because(cause: unknown, message: string): Refusal {
   return Object.assign(refuse(message), { cause });
 }
-
-/** An image service keeps an image for a day. What couldn't be fetched until then never comes. */
-export const KEPT_MS = 24 * 3_600_000;

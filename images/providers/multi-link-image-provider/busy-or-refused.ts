@@ -26,14 +26,14 @@ const HINTS: Record<number, string> = {
   429: SERVICE_BUSY,
 };
 
+export type Ended = (status: UsageEvent['status'], error_code?: string) => void;
+
 /** What the seller reads when the service has refused a request. */
 export function refusalText(refusal: string, http_status: number, model: string): string {
   const [, remedy] = REMEDIES.find(([code]) => code.test(refusal)) ?? [];
   const hint = remedy?.replace(MODEL, model) ?? HINTS[http_status] ?? '请核对图片和图片渠道的设置';
   return `${refusal}：${hint}`;
 }
-
-export type Ended = (status: UsageEvent['status'], error_code?: string) => void;
 
 /** Records a refusal, and returns what the seller learns about it. */
 export async function refused(

@@ -3,6 +3,9 @@ import { statusTone } from '../../kit/state-colors.tsx';
 import { isOfBatch } from './batch-counts.ts';
 import type { BoardFacts, BoardState } from './state.ts';
 
+/** Takes the place of the reason when the store has been logged in since. */
+export const LOGGED_IN_SINCE = '已登录，可以再次上架';
+
 /** The day's tasks that failed because the store was not logged in. */
 export function failedForLogin({
   liveStatus,
@@ -29,9 +32,6 @@ export function loginsSince(facts: BoardFacts): Pick<BoardState, 'tasksWithoutLo
     tasksWithNewLogin: keys(failed.filter(isLoggedIn)),
   };
 }
-
-/** Takes the place of the reason when the store has been logged in since. */
-export const LOGGED_IN_SINCE = '已登录，可以再次上架';
 
 /** Whether an execution has failed because the store was not logged in. */
 export function lackedLogin({ state, error }: TaskExecutionStatus): boolean {

@@ -8,6 +8,11 @@ import type { PendingStart } from './steps-to-running.ts';
 export const CHANGE_A_COPY =
   '商品已创建，资料不能再改。要修改，请复制为新商品，只选还没有它的店铺，再把原任务标记为已取消。';
 
+const DUPLICATE = '店铺里可能已经有这个商品，要再次上架吗？';
+
+/** More would hide the other facts. */
+const MOST_NAMED_STORES = 8;
+
 /** Asks for an approval of exactly those warnings that the check of the product has found. */
 export function approvePrecheck(
   results: readonly PrecheckResult[],
@@ -50,11 +55,6 @@ export function stoppedStart(reason: string): Question {
     cancelText: '留在本页',
   };
 }
-
-const DUPLICATE = '店铺里可能已经有这个商品，要再次上架吗？';
-
-/** More would hide the other facts. */
-const MOST_NAMED_STORES = 8;
 
 export function whatIsStarted(
   { storeIds, tasks, taskKeys }: PendingStart,

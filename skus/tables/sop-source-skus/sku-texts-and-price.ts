@@ -8,7 +8,7 @@ import type {
 } from '../../../contract/skus/skus-from-tables.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import type { SourceRow } from '../sku-codes-and-stock.ts';
-import { field } from './columns.ts';
+import { field } from './mapped-columns.ts';
 import { calculate } from './price-formula.ts';
 
 /** What a price is calculated from. */

@@ -11,7 +11,7 @@ import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { type SourcedProduct, sourceRows } from '../sku-codes-and-stock.ts';
 import { read } from '../sop-snapshot/check-table.ts';
-import { columns } from './columns.ts';
+import { columns } from './mapped-columns.ts';
 import { matrixRow } from './sku-texts-and-price.ts';
 import { productConflicts } from './sold-together.ts';
 

@@ -9,6 +9,14 @@ const MOST_RULES = 2;
 const LONGEST_ADDITION = 80;
 const LONGEST_CONDITIONS = 1000;
 
+interface WordedTexts {
+  rows: readonly SkuValues[];
+  originals: OriginalValues;
+}
+
+/** Line breaks and other characters that a SKU's text can't have. */
+export const CONTROL_CHARACTER = /\p{Cc}/u;
+
 /** The rules of a request: one for each of a SKU's texts. */
 export function readRules(rules: unknown): SkuCopyRule[] {
   if (!Array.isArray(rules) || rules.length > MOST_RULES) throw refuse('每次最多设置两条规格文案规则');
@@ -49,11 +57,6 @@ export function rowsOf<Row extends SkuValues>(
   if (chosen.length === 0 || !Array.isArray(ids) || chosen.length !== ids.length)
     throw refuse('所选SKU范围已变化，请重新选择');
   return chosen;
-}
-
-interface WordedTexts {
-  rows: readonly SkuValues[];
-  originals: OriginalValues;
 }
 
 /**
@@ -118,6 +121,3 @@ function readRule(rule: unknown): SkuCopyRule {
     throw refuse('规格文案格式错误');
   return { ...structuredClone(rule as object), dimension, prefix, suffix, conditions };
 }
-
-/** Line breaks and other characters that a SKU's text can't have. */
-export const CONTROL_CHARACTER = /\p{Cc}/u;

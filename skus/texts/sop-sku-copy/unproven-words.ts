@@ -31,6 +31,8 @@ interface PlannedRow {
   value2: unknown;
 }
 
+export const ORIGINAL_LOST = 'SKU原始容量、装数、盖型和规格事实必须完整保留';
+
 /**
  * Gives the rows the texts that were planned for them. Each has to contain its original. Words that neither a fact nor
  * the product's name supports are kept, or with `repair` replaced by the original, which is then in the result.
@@ -158,5 +160,3 @@ function plain(text: string): string {
 function longestFirst(texts: string[]): string[] {
   return texts.filter(Boolean).toSorted((a, b) => b.length - a.length);
 }
-
-export const ORIGINAL_LOST = 'SKU原始容量、装数、盖型和规格事实必须完整保留';

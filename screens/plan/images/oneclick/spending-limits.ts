@@ -2,6 +2,9 @@ import type { OneclickSet } from '../../../../contract/images/oneclick-set.ts';
 import { isUnmade } from './set-phases.ts';
 import type { SetState } from './set-state.ts';
 
+/** What a set may cost, in yuan, as long as the seller says nothing else. It is also the most before there is a set. */
+export const SAMPLE_BUDGET = 6;
+
 /** What can still be spent on the set, in yuan. */
 function moneyLeft(set: OneclickSet): number {
   return Math.min(set.budget_cny - set.spent_cny - set.reserved_cny, moneyForNext(set));
@@ -41,6 +44,3 @@ export function canEdit(set: OneclickSet): boolean {
 function canPay(set: OneclickSet, yuan: number): boolean {
   return !set.recovery_check && moneyLeft(set) >= yuan;
 }
-
-/** What a set may cost, in yuan, as long as the seller says nothing else. It is also the most before there is a set. */
-export const SAMPLE_BUDGET = 6;

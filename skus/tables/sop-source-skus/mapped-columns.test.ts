@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sourceRows } from '../sku-codes-and-stock.ts';
 import { testProduct, testTable } from '../test-table.ts';
-import { columns, field } from './columns.ts';
+import { columns, field } from './mapped-columns.ts';
 
 test('the seller can choose from the columns that hold plain values, and from all of the source record', () => {
   const snapshot = testTable([
