@@ -11,6 +11,8 @@ export const LONGEST_SPEC_VALUE = 30;
 export const LONGEST_TITLE = 200;
 /** What the title of a planned listing has exactly. */
 export const TITLE_LENGTH = 30;
+/** In yuan. A lower price may be a typing error, so the seller has to approve it. */
+export const LOW_PRICE = 3;
 export const MOST_SELLING_POINTS = 5;
 /** The unit of a quantity, such as "个". */
 export const LONGEST_UNIT = 16;
@@ -35,13 +37,13 @@ export const MOST_RETRIES = 2;
 /** Why the seller wants another image. */
 export const LONGEST_REASON = 500;
 
-// Finished photos: from the least to the most that can be chosen, and what stands there at first
+// Finished photos
 
 export const MATERIAL_LIMITS = {
-  width: { least: 200, most: 4000, usual: 800 },
-  height: { least: 200, most: 4000, usual: 800 },
-  quality: { least: 40, most: 95, usual: 85 },
-} as const satisfies Record<string, { least: number; most: number; usual: number }>;
+  width: { least: 200, most: 4000 },
+  height: { least: 200, most: 4000 },
+  quality: { least: 40, most: 95 },
+} as const satisfies Record<string, { least: number; most: number }>;
 export const LONGEST_WATERMARK = 60;
 
 // Instructions for whoever makes images

@@ -4,9 +4,6 @@ const DECIMAL = /^(\d+)(?:\.(\d{1,2}))?$/;
 const MULTIPLIER = /^(\d+)(?:\.(\d{1,4}))?$/;
 export const MOST_CENTS = 999_999_999;
 
-/** In yuan. A lower price may be a typing error, so the seller has to approve it. */
-export const LOW_PRICE = 3;
-
 /** What sellers write beside a number of something, and spreadsheets show there. */
 const UNITS = {
   // A price for one piece is the price.

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ReviewEvidence } from '../contract/products/buyer-complaints.ts';
-import type { Goods, GoodsSku } from '../contract/products/reference.ts';
+import type { Goods, GoodsSku } from '../contract/products/marketplace-product.ts';
 import { create, reference } from './product-reference.ts';
 
 const LINK = 'https://mobile.yangkeduo.com/goods.html?goods_id=123';

@@ -8,7 +8,7 @@ import type {
   ReferenceCoverage,
   ReferencePreview,
   ReferenceSpecification,
-} from '../contract/products/reference.ts';
+} from '../contract/products/marketplace-product.ts';
 import { keepPreview } from '../platform/preview-tokens.ts';
 import { refuse } from '../platform/refusal.ts';
 import { platformURL } from './product-link.ts';

@@ -38,7 +38,7 @@ import type {
   LoggedOut,
 } from '../listings/link-preview.ts';
 import type { StoreObservation, StoreObservationRequest } from '../listings/store-observation.ts';
-import type { ClassificationOrder } from '../products/basics.ts';
+import type { ClassificationOrder } from '../products/category-and-benchmark.ts';
 import type {
   PhotoOrder,
   RecognizedPhoto,

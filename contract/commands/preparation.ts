@@ -1,17 +1,23 @@
 import type { ImageDraft, PhotoTarget } from '../images/plan-draft.ts';
 import type { DraftAttribute, DraftForm } from '../listings/drafts.ts';
-import type { HandedPhoto, PhotoPart, PlanStart, SourcePreview, TemplatePreview } from '../products/entry.ts';
 import type { JobView, ProductView, ProductWithFiles } from '../products/listing-jobs.ts';
+import type { ProductReference, ReferencePreview } from '../products/marketplace-product.ts';
 import type { ProductionModule, ProductionRequest } from '../products/orders.ts';
 import type { IntakeReceipt, IntakeRequest } from '../products/photo-recognition.ts';
 import type { ExecutionPolicy } from '../products/plan.ts';
+import type {
+  HandedPhoto,
+  PhotoPart,
+  PlanStart,
+  SourcePreview,
+  TemplatePreview,
+} from '../products/plan-start.ts';
 import type {
   FrozenCategoryRules,
   ProductData,
   ReadinessIssue,
   ShownProduct,
 } from '../products/preparation.ts';
-import type { ProductReference, ReferencePreview } from '../products/reference.ts';
 import type { UploadedFile } from '../products/template.ts';
 import type { ProductSource } from '../skus/source-tables.ts';
 import { both, host, type Payload, page } from './declare.ts';

@@ -1,4 +1,4 @@
-import type { Goods } from '../products/reference.ts';
+import type { Goods } from '../products/marketplace-product.ts';
 import type { AssetCategory, DraftForm } from './drafts.ts';
 
 /** What a draft would get from a product of the marketplace. It belongs to the draft, and outlives its edits. */

@@ -25,14 +25,14 @@ import type {
   SkuValues,
 } from '../skus/texts.ts';
 import type { Attachment, ReferenceBinding } from './attachments.ts';
-import type { BenchmarkReference, ProductClassification } from './basics.ts';
-import type { ImagePlanStart } from './entry.ts';
+import type { BenchmarkReference, ProductClassification } from './category-and-benchmark.ts';
 import type { CopyInfo, CopySkills } from './listing-texts.ts';
+import type { ProductReference } from './marketplace-product.ts';
 import type { AcceptedReceipt, ProductionRequest } from './orders.ts';
 import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './photo-recognition.ts';
 import type { ListingHandoff, PlanCompletion, ProductPlanRecord, ReferenceStrategy } from './plan.ts';
 import type { ExecutionReadyPlan, ReadinessResult } from './plan-readiness.ts';
-import type { ProductReference } from './reference.ts';
+import type { ImagePlanStart } from './plan-start.ts';
 import type { ProductTemplate } from './template.ts';
 
 /** Texts that a draft has. */

@@ -1,6 +1,7 @@
+import { LOW_PRICE } from '../limits.ts';
 import type { Draft, DraftForm, DraftSku } from '../listings/drafts.ts';
 import { EMOJI, specValueFault } from '../listings/emoji-and-length.ts';
-import { isLoss, isPrice, LOSS, LOW_PRICE, yuanText } from '../money.ts';
+import { isLoss, isPrice, LOSS, yuanText } from '../money.ts';
 import { USUAL_STOCK } from '../skus/new-sku.ts';
 import { skuLabel } from '../skus/shown-name.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ReferencePreview } from '../../contract/products/reference.ts';
+import type { ReferencePreview } from '../../contract/products/marketplace-product.ts';
 import { reference } from '../../readers/product-reference.ts';
 import { openProduct } from '../../workbench/preparation/test-opened-product.ts';
 import { readBenchmark } from './benchmark-product.ts';

@@ -1,7 +1,7 @@
 import { text } from '../../contract/payload.ts';
 import type { JobView } from '../../contract/products/listing-jobs.ts';
+import type { ProductReference } from '../../contract/products/marketplace-product.ts';
 import type { ShownProduct } from '../../contract/products/preparation.ts';
-import type { ProductReference } from '../../contract/products/reference.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { platformURL } from '../../readers/product-link.ts';

@@ -1,6 +1,6 @@
 import { isRecord } from '../../contract/payload.ts';
 import type { ProductView } from '../../contract/products/listing-jobs.ts';
-import type { Goods } from '../../contract/products/reference.ts';
+import type { Goods } from '../../contract/products/marketplace-product.ts';
 import type { Desktop } from '../../platform/desktop/index.ts';
 import { readJson } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';

@@ -10,7 +10,6 @@ import { fail } from './failure.ts';
 import { NO_COSTS, openLedger, TOTAL_CAP } from './ledger.ts';
 import { primaryPhoto } from './main-photo.ts';
 import { takeUpImage } from './make-images.ts';
-import { type OperatedSet, operationsOn } from './operations.ts';
 import { followOutcome, stop } from './paid-calls.ts';
 import { findPayer, type PayerOptions } from './payer.ts';
 import { planSet } from './plan-set.ts';
@@ -21,11 +20,12 @@ import {
   type OneclickInput,
   requireComplete,
 } from './product-input.ts';
+import { type OperatedSet, operationsOn } from './seller-operations.ts';
 import type { SetRecord } from './set-record.ts';
 import { type SetView, shownChannel, viewSet } from './set-view.ts';
 import { openSets } from './sets.ts';
 
-export type { OperatedSet, SelectedImage } from './operations.ts';
+export type { OperatedSet, SelectedImage } from './seller-operations.ts';
 export type { SetView } from './set-view.ts';
 
 export interface OneclickOptions extends PayerOptions, Pick<Engine, 'root' | 'production' | 'forbiddenIn'> {

@@ -1,5 +1,10 @@
 import { asList, asText, isRecord } from '../../contract/payload.ts';
-import type { Goods, GoodsImage, GoodsProperty, GoodsSku } from '../../contract/products/reference.ts';
+import type {
+  Goods,
+  GoodsImage,
+  GoodsProperty,
+  GoodsSku,
+} from '../../contract/products/marketplace-product.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 const FAULTS: Record<string, string> = {

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { LoggedOut } from '../../contract/listings/link-preview.ts';
-import type { Goods } from '../../contract/products/reference.ts';
+import type { Goods } from '../../contract/products/marketplace-product.ts';
 import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../contract/recognized-messages.ts';
 import { isOnDomains, MARKETPLACE } from '../../contract/service-addresses.ts';
 import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';

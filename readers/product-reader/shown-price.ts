@@ -1,5 +1,5 @@
 import { marketplacePicture } from '../../contract/images/marketplace-pictures.ts';
-import type { GoodsSku } from '../../contract/products/reference.ts';
+import type { GoodsSku } from '../../contract/products/marketplace-product.ts';
 import type { PickerView } from './picker-view.ts';
 
 export const PRICE = /^[¥￥]\s*(\d+(?:\.\d{1,2})?)$/;

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { marketplacePicture } from '../../contract/images/marketplace-pictures.ts';
 import { MOST_SKUS } from '../../contract/limits.ts';
-import type { Goods, GoodsSku } from '../../contract/products/reference.ts';
+import type { Goods, GoodsSku } from '../../contract/products/marketplace-product.ts';
 import { NOT_CLICKABLE } from '../../contract/recognized-messages.ts';
 import { type ForeignWindow, PageChangedError } from '../../platform/desktop/foreign-window.ts';
 import { pageScript } from '../../platform/page-script.ts';

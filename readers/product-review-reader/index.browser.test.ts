@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, describe, type TestContext, test } from 'node:test';
 import { isComplaint } from '../../contract/products/buyer-complaints.ts';
-import type { Goods } from '../../contract/products/reference.ts';
+import type { Goods } from '../../contract/products/marketplace-product.ts';
 import { type ForeignWindow, openForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { openSites, type Sites } from '../../tests/setup/sites/index.ts';
 import { productLink } from '../../tests/setup/sites/marketplace.ts';

@@ -7,6 +7,7 @@ import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { RunButton } from '../kit/actions/index.ts';
 import { TypedInput } from '../kit/typed-input.tsx';
 import type { PhotoWork } from './photo-work.ts';
+import { USUAL_OPTIONS } from './usual-options.ts';
 
 interface Props {
   work: PhotoWork;
@@ -70,10 +71,10 @@ interface NumberFieldProps extends Pick<Props, 'work'>, Pick<Props['state'], 'op
 
 function NumberField({ caption, name, work, options }: NumberFieldProps) {
   const id = useId();
-  const { least, most, usual } = MATERIAL_LIMITS[name];
+  const { least, most } = MATERIAL_LIMITS[name];
   function send(text: string): void {
     const typed = Number(text.trim() === '' ? 0 : typedNumber(text));
-    const number = typed === 0 ? usual : typed;
+    const number = typed === 0 ? USUAL_OPTIONS[name] : typed;
     if (!Number.isInteger(number) || number < least || number > most)
       throw new Error(`${caption}请填写 ${least} 到 ${most} 的整数`);
     work.setOptions({ [name]: number });

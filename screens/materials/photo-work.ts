@@ -1,5 +1,4 @@
 import { message } from 'antd';
-import { MATERIAL_LIMITS } from '../../contract/limits.ts';
 import {
   type ImportedMaterials,
   type MaterialOptions,
@@ -17,6 +16,7 @@ import { type Followed, followedState } from '../kit/followed-state.ts';
 import { parseStored, readStored, writeStored } from '../kit/storage.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { isTypingTaken } from '../kit/unsaved-texts.ts';
+import { USUAL_OPTIONS } from './usual-options.ts';
 
 interface PhotoWorkState {
   /** The codes of the ticked products. Some may not be listed any more. */
@@ -53,10 +53,9 @@ const LONGEST_MS = { photo: 5000, rest: 60_000 };
 const IN_DOUBT = '图片处理结果未知';
 
 export function createPhotoWork(ask: Ask): PhotoWork {
-  const { width, height, quality } = MATERIAL_LIMITS;
   const { state, subscribe, change } = followedState<PhotoWorkState>({
     selected: asList(parseStored(readStored(SELECTED))),
-    options: { width: width.usual, height: height.usual, quality: quality.usual, watermark: '' },
+    options: USUAL_OPTIONS,
     running: 0,
   });
 

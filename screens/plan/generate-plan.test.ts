@@ -2,7 +2,10 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import type { AttributeDefinition } from '../../contract/listings/category-rules.ts';
 import type { DraftForm } from '../../contract/listings/drafts.ts';
-import type { CategoryCandidate, ProductClassification } from '../../contract/products/basics.ts';
+import type {
+  CategoryCandidate,
+  ProductClassification,
+} from '../../contract/products/category-and-benchmark.ts';
 import type { JobView } from '../../contract/products/listing-jobs.ts';
 import { emptySku } from '../../contract/skus/new-sku.ts';
 import { generatePlan, PLAN_PLACE } from './generate-plan.ts';

@@ -1,5 +1,5 @@
 import { localDay } from '../../contract/days.ts';
-import { MOST_SKUS } from '../../contract/limits.ts';
+import { LOW_PRICE, MOST_SKUS } from '../../contract/limits.ts';
 import {
   categoryNames,
   type Draft,
@@ -9,7 +9,7 @@ import {
   storeOffer,
 } from '../../contract/listings/drafts.ts';
 import { typedTitle } from '../../contract/listings/emoji-and-length.ts';
-import { isPrice, LOW_PRICE } from '../../contract/money.ts';
+import { isPrice } from '../../contract/money.ts';
 import { ATTRIBUTE_MISSING, missingCategories } from '../../contract/readiness/attributes.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { usableImages } from '../../contract/readiness/image-categories.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, type TestContext, test } from 'node:test';
-import type { Goods } from '../../contract/products/reference.ts';
+import type { Goods } from '../../contract/products/marketplace-product.ts';
 import { openSites, type Sites } from '../../tests/setup/sites/index.ts';
 import { sampleProducts } from '../../tests/setup/sites/products.ts';
 import { writeScript } from '../test-process.ts';

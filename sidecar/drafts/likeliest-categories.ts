@@ -1,5 +1,8 @@
 import { requiredText } from '../../contract/payload.ts';
-import type { CategoryCandidate, ClassificationOrder } from '../../contract/products/basics.ts';
+import type {
+  CategoryCandidate,
+  ClassificationOrder,
+} from '../../contract/products/category-and-benchmark.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import type { CategoryBundle } from '../categories.ts';
 import { modelAnswer } from '../model-answers.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Goods, GoodsSku } from '../../contract/products/reference.ts';
+import type { Goods, GoodsSku } from '../../contract/products/marketplace-product.ts';
 import { goodsContent } from './taken-from-page.ts';
 
 const PICTURE = 'https://img.pddpic.com/1.jpg';

@@ -4,7 +4,7 @@ import { MOST_IMAGES } from '../../contract/limits.ts';
 import type { AssetCategory, DraftForm, DraftSku } from '../../contract/listings/drafts.ts';
 import { withoutEmoji } from '../../contract/listings/emoji-and-length.ts';
 import { priceOf } from '../../contract/products/marketplace-price.ts';
-import type { Goods, GoodsImage, GoodsSku } from '../../contract/products/reference.ts';
+import type { Goods, GoodsImage, GoodsSku } from '../../contract/products/marketplace-product.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { repeatedSkus } from '../../contract/readiness/skus.ts';
 import { emptySku } from '../../contract/skus/new-sku.ts';

@@ -1,4 +1,4 @@
-import { LONGEST_ACTIVITY_NAMES } from '../../contract/limits.ts';
+import { LONGEST_ACTIVITY_NAMES, LOW_PRICE } from '../../contract/limits.ts';
 import {
   type DiscountTarget,
   discountedCents,
@@ -18,7 +18,7 @@ import {
   tierCount,
   timeCount,
 } from '../../contract/marketing.ts';
-import { LOW_PRICE, nearestCents, yuan, yuanText } from '../../contract/money.ts';
+import { nearestCents, yuan, yuanText } from '../../contract/money.ts';
 import { isValidPublishDate } from '../../contract/readiness/index.ts';
 import { shortStoreName } from '../../contract/stores.ts';
 import { now } from '../clock.ts';

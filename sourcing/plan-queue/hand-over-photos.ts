@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Invoke } from '../../contract/commands/index.ts';
-import type { EntryPhoto } from '../../contract/products/entry.ts';
 import type { PhotoRole } from '../../contract/products/photo-roles.ts';
+import type { EntryPhoto } from '../../contract/products/plan-start.ts';
 import { PICTURE_KINDS, type SourcingImage } from '../../contract/sourcing/preview.ts';
 import type { QueuedPreview } from '../../contract/sourcing/records.ts';
 import { insideFolder } from '../../platform/files.ts';

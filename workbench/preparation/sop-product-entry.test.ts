@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { PlanStart, SourcePreview } from '../../contract/products/entry.ts';
+import type { PlanStart, SourcePreview } from '../../contract/products/plan-start.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { testPhoto } from './files/test-photos.ts';
 import { create } from './sop-product-entry.ts';

@@ -4,6 +4,8 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { imageFormat } from '../../contract/images/formats.ts';
 import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/limits.ts';
 import { asText, isFilled, isRecord } from '../../contract/payload.ts';
+import type { ProductView } from '../../contract/products/listing-jobs.ts';
+import type { ProductReference } from '../../contract/products/marketplace-product.ts';
 import type {
   EntryPhoto,
   EntryPhotoNotes,
@@ -12,9 +14,7 @@ import type {
   PlanStart,
   SourcePreview,
   TemplatePreview,
-} from '../../contract/products/entry.ts';
-import type { ProductView } from '../../contract/products/listing-jobs.ts';
-import type { ProductReference } from '../../contract/products/reference.ts';
+} from '../../contract/products/plan-start.ts';
 import type { ProductTemplate, UploadedFile } from '../../contract/products/template.ts';
 import type { ProductSource, SourceOrder } from '../../contract/skus/source-tables.ts';
 import { isPhotoRole } from '../../images/design/photos/photo-role-ranks.ts';

@@ -11,7 +11,7 @@ import { createRepeats } from '../../../platform/simultaneous-requests.ts';
 import type { ImagePlace } from '../../channels/index.ts';
 import type { ImageProduction } from '../multi-link-image-provider/order-types.ts';
 import { ProviderError } from '../provider-error.ts';
-import { addToListing, imageFrom } from './listing.ts';
+import { addToListing, imageFrom } from './image-into-listing.ts';
 import { newRequest, type RequestSources } from './new-request.ts';
 import { keyOf, type OpenOrder, openOrders, type Wish } from './open-orders.ts';
 import { inDoubt, KEPT_MS, notGivenOut, notThereYet, requireConsent } from './paid-but-missing.ts';

@@ -1,23 +1,20 @@
-import { join } from 'node:path';
 import type { Invoke } from '../../../contract/commands/index.ts';
 import { type ImageProfile, singleImageChannel } from '../../../contract/images/channels.ts';
 import {
   lacksHeadline,
   NO_HEADLINE,
-  NO_MAIN_IMAGE,
   SIMULATED_IMAGE,
   type SingleImageOrder,
 } from '../../../contract/images/single-image.ts';
-import { DRAFT_IMAGES, type Draft } from '../../../contract/listings/drafts.ts';
 import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/recognized-messages.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
-import { insideFolder } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import type { BuiltinRuntime } from '../builtin-image-provider/index.ts';
-import type { ImageProduction, ImageRequest, Reference } from '../multi-link-image-provider/order-types.ts';
-import { readListing } from './listing.ts';
+import type { ImageProduction, ImageRequest } from '../multi-link-image-provider/order-types.ts';
+import { readListing } from './image-into-listing.ts';
 import type { Wish } from './open-orders.ts';
+import { mainPhoto } from './photo-to-work-from.ts';
 import { promptFor, type Templates } from './prompt.ts';
 
 export interface RequestSources {
@@ -69,17 +66,6 @@ export async function newRequest(
     height: SIDE,
     references: [photo],
   };
-}
-
-function mainPhoto(root: string, { id, assets }: Draft): Reference {
-  const photo = assets.find(({ category }) => category === 'main');
-  if (!photo) throw refuse(NO_MAIN_IMAGE);
-  try {
-    const folder = insideFolder(join(root, DRAFT_IMAGES), id);
-    return { asset_id: photo.id, path: insideFolder(folder, photo.file), sha256: photo.sha256 };
-  } catch (cause) {
-    throw Object.assign(refuse('商品图片路径无效'), { cause });
-  }
 }
 
 /** The channel that the seller was shown, and never another one in its place. */

@@ -1,4 +1,4 @@
-import { LOW_PRICE } from '../../../contract/money.ts';
+import { LOW_PRICE } from '../../../contract/limits.ts';
 import type { Question } from '../../kit/actions/index.ts';
 
 /** The last save has failed, or has no answer yet. */

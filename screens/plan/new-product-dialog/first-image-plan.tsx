@@ -1,8 +1,8 @@
 import { Radio, Select } from 'antd';
 import { useState } from 'react';
 import type { ListedImagePlan } from '../../../contract/images/saved-plans.ts';
-import type { ImagePlanStart } from '../../../contract/products/entry.ts';
 import type { JobView } from '../../../contract/products/listing-jobs.ts';
+import type { ImagePlanStart } from '../../../contract/products/plan-start.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';

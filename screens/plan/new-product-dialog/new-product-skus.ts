@@ -1,7 +1,7 @@
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
+import type { ReferenceSpecification } from '../../../contract/products/marketplace-product.ts';
 import type { IntakeSku } from '../../../contract/products/photo-recognition.ts';
-import type { ReferenceSpecification } from '../../../contract/products/reference.ts';
 import type { TemplateSku } from '../../../contract/products/template.ts';
 import { skuLabel } from '../../../contract/skus/shown-name.ts';
 import { countedIn, packText, sizeText } from '../../../contract/skus/size-and-pack.ts';

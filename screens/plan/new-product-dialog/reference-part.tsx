@@ -2,7 +2,10 @@ import { DownloadOutlined } from '@ant-design/icons';
 import { Alert, Input, Table, type TableColumnsType } from 'antd';
 import { useEffect, useId, useRef } from 'react';
 import { isComplaint, REVIEW_FILTERS, type ReviewTag } from '../../../contract/products/buyer-complaints.ts';
-import type { ReferencePreview, ReferenceSpecification } from '../../../contract/products/reference.ts';
+import type {
+  ReferencePreview,
+  ReferenceSpecification,
+} from '../../../contract/products/marketplace-product.ts';
 import { skuLabel } from '../../../contract/skus/shown-name.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { helpWhileReading, unreadNews } from '../../kit/product-page-texts.ts';

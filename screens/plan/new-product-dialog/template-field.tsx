@@ -5,7 +5,7 @@ import {
   FormOutlined,
   UploadOutlined,
 } from '@ant-design/icons';
-import type { TemplatePreview } from '../../../contract/products/entry.ts';
+import type { TemplatePreview } from '../../../contract/products/plan-start.ts';
 import { ActionButton, FilesButton, RunButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import type { NewProduct, NewProductState } from './new-product/index.ts';

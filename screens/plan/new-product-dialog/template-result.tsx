@@ -1,6 +1,6 @@
 import { Table, type TableColumnsType, Tooltip } from 'antd';
 import { isRecord } from '../../../contract/payload.ts';
-import type { TemplatePreview } from '../../../contract/products/entry.ts';
+import type { TemplatePreview } from '../../../contract/products/plan-start.ts';
 import type { TemplateIssue, TemplateSku } from '../../../contract/products/template.ts';
 
 const TO_ADD = <span className="intake-open">待补</span>;

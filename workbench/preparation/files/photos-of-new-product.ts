@@ -1,7 +1,7 @@
 import { open, readdir, readFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../contract/limits.ts';
-import type { HandedPhoto, PhotoPart } from '../../../contract/products/entry.ts';
+import type { HandedPhoto, PhotoPart } from '../../../contract/products/plan-start.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import {
   insideFolder,

@@ -5,8 +5,8 @@ import {
   type BenchmarkReference,
   type ReadyBenchmark,
   TEN,
-} from '../../../contract/products/basics.ts';
-import type { ProductReference } from '../../../contract/products/reference.ts';
+} from '../../../contract/products/category-and-benchmark.ts';
+import type { ProductReference } from '../../../contract/products/marketplace-product.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 

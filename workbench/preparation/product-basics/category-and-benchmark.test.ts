@@ -3,7 +3,10 @@ import { test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { ImageSlot } from '../../../contract/images/planned-image.ts';
 import { FORBIDDEN, type StoreStyleProfile } from '../../../contract/images/store-styles.ts';
-import type { BenchmarkReference, CategoryCandidate } from '../../../contract/products/basics.ts';
+import type {
+  BenchmarkReference,
+  CategoryCandidate,
+} from '../../../contract/products/category-and-benchmark.ts';
 import { sidecarRequests } from '../../../host/sop-api/test-service.ts';
 import { capture } from '../../plan/p6-product-plan-dependencies.ts';
 import { openFilledOrders, openOrders } from '../orders/test-order.ts';

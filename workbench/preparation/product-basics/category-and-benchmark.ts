@@ -1,5 +1,8 @@
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
-import type { CategoryCandidate, ProductClassification } from '../../../contract/products/basics.ts';
+import type {
+  CategoryCandidate,
+  ProductClassification,
+} from '../../../contract/products/category-and-benchmark.ts';
 import type { ProductView } from '../../../contract/products/listing-jobs.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { StoreObservation } from '../../../contract/listings/store-observation.ts';
-import type { ProductReference } from '../../../contract/products/reference.ts';
+import type { ProductReference } from '../../../contract/products/marketplace-product.ts';
 import { MARKETPLACE } from '../../../contract/service-addresses.ts';
 import {
   context,

@@ -5,7 +5,7 @@ import type {
   CategoryCandidate,
   ClassificationContext,
   ProductClassification,
-} from '../../../contract/products/basics.ts';
+} from '../../../contract/products/category-and-benchmark.ts';
 import type { ListingJob } from '../../../contract/products/listing-jobs.ts';
 import { canonicalDigest, writtenDigest } from '../../../platform/digest.ts';
 

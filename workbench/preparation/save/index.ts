@@ -15,7 +15,7 @@ import { judgeTitle } from '../title-check.ts';
 import { type ActionStep, readDraft, type Services, type Work } from '../work.ts';
 import { readData } from './allowed-values.ts';
 import { readForm } from './form.ts';
-import { priceSkus, pricingRule } from './prices.ts';
+import { priceSkus, pricingRule } from './pricing-rule.ts';
 import { formWithRestored } from './restored-sku.ts';
 
 type ProductForm = ProductDraft['form'];

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 import { message } from 'antd';
-import type { PhotoPart, PlanStart } from '../../../../contract/products/entry.ts';
+import type { PhotoPart, PlanStart } from '../../../../contract/products/plan-start.ts';
 import type { TemplateSku } from '../../../../contract/products/template.ts';
 import { onWindowEvent } from '../../../kit/window-events.ts';
 import { createNewProduct, missingParts, type NewProduct } from './index.ts';

@@ -1,5 +1,5 @@
 import { message } from 'antd';
-import type { PlanStart, TemplatePreview } from '../../../../contract/products/entry.ts';
+import type { PlanStart, TemplatePreview } from '../../../../contract/products/plan-start.ts';
 import { leavesDoubt } from '../../../../contract/unclear-failures.ts';
 import type { Ask } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';

@@ -1,6 +1,6 @@
 import type { ListedImagePlan } from '../../../../contract/images/saved-plans.ts';
-import type { ImagePlanStart, TemplatePreview } from '../../../../contract/products/entry.ts';
-import type { ReferencePreview } from '../../../../contract/products/reference.ts';
+import type { ReferencePreview } from '../../../../contract/products/marketplace-product.ts';
+import type { ImagePlanStart, TemplatePreview } from '../../../../contract/products/plan-start.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import type { IntakeSkuRow } from '../new-product-skus.ts';
 import type { TemplatePhoto } from '../photos/index.ts';

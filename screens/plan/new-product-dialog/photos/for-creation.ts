@@ -1,5 +1,5 @@
-import type { PlanStart } from '../../../../contract/products/entry.ts';
 import type { IntakeReceipt } from '../../../../contract/products/photo-recognition.ts';
+import type { PlanStart } from '../../../../contract/products/plan-start.ts';
 import type { IntakeSkuRow } from '../new-product-skus.ts';
 import type { PhotosState } from './index.ts';
 import { type IntakePhoto, skusOf } from './photo-role-and-skus.ts';

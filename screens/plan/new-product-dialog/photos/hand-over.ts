@@ -1,6 +1,6 @@
 import { LARGEST_PHOTOS, LARGEST_PHOTOS_MB, MOST_PHOTOS } from '../../../../contract/limits.ts';
-import type { HandedPhoto } from '../../../../contract/products/entry.ts';
 import { photoFault, UNREADABLE } from '../../../../contract/products/photo-fault.ts';
+import type { HandedPhoto } from '../../../../contract/products/plan-start.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { readBase64 } from '../read-file.ts';
 

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { PhotoPart } from '../../../../contract/products/entry.ts';
 import type { IntakeReceipt, IntakeRequest } from '../../../../contract/products/photo-recognition.ts';
 import type { PhotoRole } from '../../../../contract/products/photo-roles.ts';
+import type { PhotoPart } from '../../../../contract/products/plan-start.ts';
 import type { TemplateSku } from '../../../../contract/products/template.ts';
 import { createIntakePhotos, type PhotoSubject, templatePhotos } from './index.ts';
 import { unclearNames } from './template-photos.ts';

@@ -1,7 +1,7 @@
-import type { HandedPhoto } from '../../../../contract/products/entry.ts';
 import type { IntakeReceipt } from '../../../../contract/products/photo-recognition.ts';
 import type { PhotoRole } from '../../../../contract/products/photo-roles.ts';
 import { isMainPhoto } from '../../../../contract/products/photos.ts';
+import type { HandedPhoto } from '../../../../contract/products/plan-start.ts';
 
 /** A photo of the new product, and what the seller or a model says about it. */
 export interface IntakePhoto {

@@ -1,5 +1,5 @@
 import { categoryNames } from '../../../../contract/listings/drafts.ts';
-import type { CategoryCandidate } from '../../../../contract/products/basics.ts';
+import type { CategoryCandidate } from '../../../../contract/products/category-and-benchmark.ts';
 import { categoryPatch } from '../../../builder/attributes/index.ts';
 import type { FormPatch } from '../../../builder/draft-editor/index.ts';
 import { same } from '../../../kit/merge-changes.ts';

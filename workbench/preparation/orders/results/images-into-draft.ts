@@ -18,8 +18,8 @@ import {
   placeOf,
   skuImagesFromMain,
 } from './materials.ts';
-import { requireCurrent, writeResult } from './result.ts';
 import { requireStyles } from './store-styles.ts';
+import { requireCurrent, writeResult } from './write-result.ts';
 
 interface Delivered {
   /** The draft with the images. */

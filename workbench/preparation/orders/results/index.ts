@@ -21,8 +21,8 @@ import { deliverImages } from './images-into-draft.ts';
 import { interruptedReceipt, noteInterruption } from './interrupted-delivery.ts';
 import { checkComplete } from './listing-check.ts';
 import { withPrices } from './prices-and-stocks.ts';
-import { requireCurrent, writeResult } from './result.ts';
 import { withTitle } from './title.ts';
+import { requireCurrent, writeResult } from './write-result.ts';
 
 /** What a module's receipt has changed. */
 interface Result {

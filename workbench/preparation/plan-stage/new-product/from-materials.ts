@@ -2,6 +2,7 @@ import type { Payload } from '../../../../contract/commands/index.ts';
 import type { DraftForm, DraftSku } from '../../../../contract/listings/drafts.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { ProductView } from '../../../../contract/products/listing-jobs.ts';
+import type { ProductReference } from '../../../../contract/products/marketplace-product.ts';
 import {
   DIRECTION_SECTIONS,
   type PlanSource,
@@ -11,7 +12,6 @@ import {
   type ProductFact,
   type TemplatePhotos,
 } from '../../../../contract/products/preparation.ts';
-import type { ProductReference } from '../../../../contract/products/reference.ts';
 import type { ProductTemplate } from '../../../../contract/products/template.ts';
 import type { DecidedPricing } from '../../../../contract/skus/skus-from-tables.ts';
 import { fileDigests } from '../../../../platform/digest.ts';

@@ -2,7 +2,7 @@ import type { Payload } from '../../../../contract/commands/index.ts';
 import type { ImageDraft } from '../../../../contract/images/plan-draft.ts';
 import type { NamedImagePlan } from '../../../../contract/images/saved-plans.ts';
 import { asText } from '../../../../contract/payload.ts';
-import type { ImagePlanStart } from '../../../../contract/products/entry.ts';
+import type { ImagePlanStart } from '../../../../contract/products/plan-start.ts';
 import { createFrom, type NewPlanRequest } from '../../../../images/plans/sop-image-plan-library/index.ts';
 import { operate } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../../platform/refusal.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { EntryPhoto, PlanStart, SourcePreview } from '../../../../contract/products/entry.ts';
+import type { EntryPhoto, PlanStart, SourcePreview } from '../../../../contract/products/plan-start.ts';
 import { type Between, noReference, openService } from '../../../../host/sop-api/test-service.ts';
 import { openProductEntry } from '../../../../host/sop-workbench/product-entry.ts';
 import { freezeSources } from '../../../../images/design/photos/sop-source-images.ts';

@@ -1,4 +1,4 @@
-import type { ProductReference } from './reference.ts';
+import type { ProductReference } from './marketplace-product.ts';
 
 /** The categories that a model proposes for a product, and the one that the seller has adopted. */
 export interface ProductClassification {
