@@ -9,10 +9,6 @@ export const PALETTE_NAMES: Readonly<Record<Palette, string>> = {
   business: '商务浅色',
 };
 
-export const SMALLEST_DISPLAY = 80;
-export const LARGEST_DISPLAY = 120;
-export const DISPLAY_STEP = 5;
-
 export interface DisplayState {
   /** 80 to 120 in steps of 5. */
   percent: number;

@@ -82,6 +82,12 @@ export const LONGEST_ACTIVITY_NAMES: Record<MarketingKind, number> = {
 };
 export const LONGEST_ACTIVITY_NOTE = 15;
 
+// How large the program is shown, in percent
+
+export const SMALLEST_DISPLAY = 80;
+export const LARGEST_DISPLAY = 120;
+export const DISPLAY_STEP = 5;
+
 // Files for the assistant: each, and all of a message together
 
 export const MOST_ATTACHMENTS = 5;

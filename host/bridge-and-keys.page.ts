@@ -1,7 +1,8 @@
-import type { DISPLAY_STEP, DisplayCommand } from '../contract/appearance.ts';
+import type { DisplayCommand } from '../contract/appearance.ts';
 import type { BridgeCommand, ListingApp } from '../contract/bridge.ts';
 import type { PageCommand, PayloadArguments, ResultOf } from '../contract/commands/index.ts';
 import type { ChannelMessages, EventChannel } from '../contract/events.ts';
+import type { DISPLAY_STEP } from '../contract/limits.ts';
 import type { BridgeHost } from '../platform/desktop/page-messages.ts';
 
 /**

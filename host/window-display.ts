@@ -1,10 +1,6 @@
-import {
-  DISPLAY_STEP,
-  type DisplayState,
-  LARGEST_DISPLAY,
-  SMALLEST_DISPLAY,
-} from '../contract/appearance.ts';
+import type { DisplayState } from '../contract/appearance.ts';
 import type { Payload } from '../contract/commands/index.ts';
+import { DISPLAY_STEP, LARGEST_DISPLAY, SMALLEST_DISPLAY } from '../contract/limits.ts';
 import type { MainWindow } from '../platform/desktop/index.ts';
 import { BlockedFileError, keepDamagedFile, readJson, replaceFile } from '../platform/files.ts';
 import { refuse } from '../platform/refusal.ts';

@@ -150,10 +150,6 @@ export type ImagePromptSettings = Partial<Record<Exclude<BriefText, BriefOption>
     format: ImageFileFormat;
   };
 
-/** In pixels: each side of a main or SKU image, and a detail image or one part of a long one. */
-export const USUAL_SIDE = 1024;
-export const USUAL_DETAIL = { width: 750, height: 1000 } as const;
-
 /** A product that stands nowhere but in its brief, in the shape of a job. */
 export interface LocalPromptJob {
   /** "local-" and 32 hex digits. */

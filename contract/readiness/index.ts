@@ -5,8 +5,8 @@ export { builderFieldIssues, takesOnlyOptions } from './attributes.ts';
 export { attributeScope, builderCheckSignature } from './check-expiry.ts';
 export { builderCheckHints, isFault } from './hints.ts';
 export { builderImageCategories } from './image-categories.ts';
-export { ListingCheckSections } from './sections.ts';
 export { builderSkuIssues, type SkuIssues } from './skus.ts';
+export { ListingCheckSections } from './what-is-missing.ts';
 
 /**
  * Judges a draft on screen, without the formal check: what is missing, for which store, and where. The rules are pure

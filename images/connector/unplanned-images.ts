@@ -1,4 +1,5 @@
 import type { ImageKind, ImageSlot } from '../../contract/images/planned-image.ts';
+import { usualSize } from '../../contract/images/sizes.ts';
 import { MOST_DETAILS } from '../../contract/limits.ts';
 import { skuValues } from '../../contract/products/confirmed-facts.ts';
 import type { ProductionInput } from '../../contract/products/orders.ts';
@@ -47,7 +48,7 @@ export function usualImages(
     sku_ids: [],
     fact_ids: [],
     reference_ids,
-    ...(kind === 'detail' ? { width: 750, height: 1000 } : { width: 1024, height: 1024 }),
+    ...usualSize(kind),
   });
   const subjects = [...USUAL_SUBJECTS, ...USUAL_SUBJECTS.map(subject => `${subject}，换一个角度`)];
   const details = subjects.slice(0, detail_count).map((subject, index) => image('detail', index, subject));

@@ -1,3 +1,4 @@
+import { SQUARE } from '../../contract/images/sizes.ts';
 import type { StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import { ImageError } from '../../platform/images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
@@ -19,8 +20,6 @@ export interface StandardInput {
   /** The product stands in a frame, even if it could be cut out. */
   isFramed?: boolean;
 }
-
-export const STANDARD = { width: 1024, height: 1024 } as const;
 
 /** What stays free at each side. A store's style may want more. */
 const LEAST_MARGIN = 64;
@@ -44,7 +43,7 @@ export async function drawStandard(
     isWhole = false,
   }: Partial<Pick<StandardDrawing, 'copies' | 'captions' | 'isWhole'>>,
 ) {
-  const { width = STANDARD.width, height = STANDARD.height } = input;
+  const { width = SQUARE.width, height = SQUARE.height } = input;
   const background = style_visual?.background ?? input.background ?? '#ffffff';
   const styleMargin = Math.round((style_visual?.safe_margin_ratio ?? 0) * Math.max(width, height));
   const margin = Math.max(LEAST_MARGIN, styleMargin);

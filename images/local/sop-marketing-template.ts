@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { FactText, T1Card, T1Recipe } from '../../contract/images/marketing-image.ts';
 import type { ImageFact, ImageSlot, PlanningSource } from '../../contract/images/planned-image.ts';
+import { SQUARE } from '../../contract/images/sizes.ts';
 import { DEFAULT_VISUAL, type StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import type { DraftSku } from '../../contract/listings/drafts.ts';
 import { asList, isFilled } from '../../contract/payload.ts';
@@ -29,7 +30,6 @@ interface T1Input extends T1Context {
 /** Every image of this template has it. */
 export const SCENE = '真实产品主图配三张卖点卡片，文字全部来自已确认的商品事实';
 
-const SIZE = 1024;
 /** No text is nearer to the edge. */
 const SAFE_MARGIN = 48;
 const CARDS = 3;
@@ -70,7 +70,7 @@ export function textForT1(recipe: T1Recipe): Pick<ImageSlot, 'copy' | 'scene' | 
 export function validateT1(slot: ImageSlot, { sources = [], facts = [], skus = [] }: T1Context): true {
   const { kind, purpose, image_type, width, height } = slot;
   const isMarketing = kind === 'main' && purpose === 'marketing' && image_type === 'marketing_hero';
-  if (!isMarketing || width !== SIZE || height !== SIZE) throw review('invalid_contract');
+  if (!isMarketing || width !== SQUARE.width || height !== SQUARE.height) throw review('invalid_contract');
   const recipe = slot.recipe as T1Recipe;
   const { copy, scene, fact_ids } = textForT1(recipe);
   checkCards(recipe);
@@ -108,8 +108,7 @@ export async function renderT1({ draw, recipe, style_visual, ...context }: T1Inp
   };
   const { picture, measures } = await drawPage(draw, {
     page: new URL('./pages/marketing-three-cards.page.ts', import.meta.url),
-    width: SIZE,
-    height: SIZE,
+    ...SQUARE,
     argument,
     messages: REVIEW_REASONS,
   });
@@ -124,7 +123,7 @@ export async function renderT1({ draw, recipe, style_visual, ...context }: T1Inp
       ...shared,
       version: 1,
       image_type: 'marketing_hero',
-      canvas: { width: SIZE, height: SIZE },
+      canvas: SQUARE,
       text_policy: 'render_confirmed_facts',
       scene: SCENE,
       font_version: 'canvas-font-resolution-v1',
@@ -133,7 +132,7 @@ export async function renderT1({ draw, recipe, style_visual, ...context }: T1Inp
       ...shared,
       decision: 'accepted',
       render_version: 1,
-      canvas_size: { width: SIZE, height: SIZE },
+      canvas_size: SQUARE,
       ...(measures as Pick<DrawnImage['analysis'], 'subject_rect'>),
       source_sha256: {
         primary: photos[0]?.sha256,
@@ -153,8 +152,7 @@ function slotOf(recipe: T1Recipe): ImageSlot {
     purpose: 'marketing',
     image_type: 'marketing_hero',
     order: 1,
-    width: SIZE,
-    height: SIZE,
+    ...SQUARE,
     sku_ids: [],
     ...textForT1(recipe),
     reference_ids: photosIn(recipe),

@@ -4,6 +4,7 @@ import {
   type StyleReferences,
   stylePhotoId,
 } from '../../contract/images/planned-image.ts';
+import { SQUARE } from '../../contract/images/sizes.ts';
 import { DEFAULT_VISUAL, type StoreStyleVisual } from '../../contract/images/store-styles.ts';
 import { bytesDigest, readUnchanged } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -20,7 +21,6 @@ interface M2Input extends EvidenceData {
   style_visual?: StoreStyleVisual;
 }
 
-const SIZE = { width: 1024, height: 1024 };
 /** A photo of a detail is shown as it is: the product goes on beyond it, so it can't be cut out. */
 const WHOLE: NonNullable<MarketingDrawing['crop']> = [0, 0, 1, 1];
 
@@ -51,14 +51,14 @@ export async function renderM2({ draw, slot, style_visual, ...context }: M2Input
     ...text,
   };
   const page = new URL('./pages/marketing-one-claim.page.ts', import.meta.url);
-  const { picture, measures } = await drawPage(draw, { page, ...SIZE, argument, messages: MESSAGES });
+  const { picture, measures } = await drawPage(draw, { page, ...SQUARE, argument, messages: MESSAGES });
   return {
     bytes: picture,
     transform: {
       version: 2,
       template_id: 'M2',
       image_type: 'marketing_hero',
-      ...SIZE,
+      ...SQUARE,
       background: style.background,
       text_policy: 'render_confirmed_facts',
       source_crop: detail_region ?? null,
@@ -67,7 +67,7 @@ export async function renderM2({ draw, slot, style_visual, ...context }: M2Input
     analysis: {
       decision: 'accepted',
       template_id: 'M2',
-      canvas_size: SIZE,
+      canvas_size: SQUARE,
       ...(measures as Pick<DrawnImage['analysis'], 'subject_rect'>),
       source_asset_id: subject?.asset_id,
       source_sha256: subject?.sha256,

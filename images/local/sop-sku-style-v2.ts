@@ -1,9 +1,9 @@
+import { SQUARE } from '../../contract/images/sizes.ts';
 import type { Rect } from '../../contract/images/store-styles.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { type Draw, drawPage, photoForPage } from './drawn-image.ts';
 import type { SkuStyleDrawing } from './pages/sku-style.page.ts';
-import { STANDARD } from './sku-and-standard-image.ts';
 
 /** The colour that a SKU image has from the photo whose style the seller has chosen. */
 interface StylePalette {
@@ -43,7 +43,7 @@ export async function applySkuStyle({
     bar: BAR,
   };
   const page = new URL('./pages/sku-style.page.ts', import.meta.url);
-  const { width, height } = STANDARD;
+  const { width, height } = SQUARE;
   const { picture, measures } = await drawPage(draw, { page, width, height, argument });
   return {
     bytes: picture,

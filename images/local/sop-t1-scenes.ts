@@ -5,6 +5,7 @@ import type { ImageAsset } from '../../contract/images/making.ts';
 import type { T1Card, T1Recipe } from '../../contract/images/marketing-image.ts';
 import type { ImageSlot, PlanningSource } from '../../contract/images/planned-image.ts';
 import type { SlotReview } from '../../contract/images/reviews.ts';
+import { SQUARE } from '../../contract/images/sizes.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
@@ -27,8 +28,6 @@ const AI_SCENE: T1Card['generation'] = { method: 'ai_scene', version: 1 };
 
 /** The picture of a scene is named after its card. */
 const CARD_ID = /^[\w-]{1,100}$/;
-
-const SCENE_SIZE = { width: 1024, height: 1024 };
 
 /** The cards that get a scene from an image model in place of their photo. */
 export function sceneCards(recipe: T1Recipe): T1Card[] {
@@ -93,7 +92,7 @@ async function sceneSource({ card_id, asset, review: verdict }: SceneRecord, fol
     path,
     name: basename(path),
     sha256: actual,
-    dimensions: SCENE_SIZE,
+    dimensions: SQUARE,
     role: 'style_reference',
     confirmed: true,
     derived_from_card_id: card_id,

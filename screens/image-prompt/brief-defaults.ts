@@ -8,11 +8,10 @@ import {
   SAME_AS_MAIN,
   type SavedBriefs,
   STYLE_LEFT_OPEN,
-  USUAL_DETAIL,
-  USUAL_SIDE,
 } from '../../contract/images/image-prompt-form.ts';
 import { plannedImages } from '../../contract/images/plan-draft.ts';
 import { type ImageKind, isWaiting } from '../../contract/images/planned-image.ts';
+import { DETAIL, SQUARE } from '../../contract/images/sizes.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { currentCopyValue } from '../plan/sections/texts/current-text.ts';
 
@@ -50,16 +49,16 @@ export function imageBriefDefaults(job: BriefJob, mode: BriefMode = 'main'): Ima
     format: IMAGE_FILE_FORMATS[0],
     style: STYLE_LEFT_OPEN,
     main_count: asksFor('main', mode) ? count('main') || USUAL_MAIN_IMAGES : 0,
-    width: USUAL_SIDE,
-    height: USUAL_SIDE,
+    width: SQUARE.width,
+    height: SQUARE.width,
     sku_count: asksFor('sku', mode) ? 1 : 0,
-    sku_width: USUAL_SIDE,
-    sku_height: USUAL_SIDE,
+    sku_width: SQUARE.width,
+    sku_height: SQUARE.width,
     sets: 1,
-    detail_width: USUAL_DETAIL.width,
-    detail_height: USUAL_DETAIL.height * (count('detail') || 1),
+    detail_width: DETAIL.width,
+    detail_height: DETAIL.height * (count('detail') || 1),
     // A listing takes the parts of the long image.
-    slice_height: USUAL_DETAIL.height,
+    slice_height: DETAIL.height,
     color: '',
     sku_color: SAME_AS_MAIN,
     common_color: false,

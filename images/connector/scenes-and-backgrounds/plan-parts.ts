@@ -1,12 +1,11 @@
 import { type WantedPart, type WithParts, wantedParts } from '../../../contract/images/painted-parts.ts';
 import type { ImageSlot } from '../../../contract/images/planned-image.ts';
+import { SQUARE } from '../../../contract/images/sizes.ts';
 import { isPart } from '../image-state.ts';
 import { newSlot } from '../new-image-record.ts';
 import type { ConnectorSlot } from '../plan-fields.ts';
 import type { promptsFor } from '../prompts.ts';
 
-/** Scenes are shown small, and square. */
-const SCENE = { width: 1024, height: 1024 };
 /** For whoever checks the picture, and for the next try. */
 const CONTRACT = {
   allowed_changes: ['背景光线', '环境和日常物品', '构图和留白'],
@@ -47,7 +46,7 @@ function asImage({ id, name, card_id }: WantedPart, image: ImageSlot): Parameter
   }
   const { label: scene, fact_source } = card;
   const scene_card = { parent_slot_id, recipe: card };
-  return { ...shared, ...SCENE, scene, fact_ids: [fact_source.fact_id], scene_card };
+  return { ...shared, ...SQUARE, scene, fact_ids: [fact_source.fact_id], scene_card };
 }
 
 /** A part in the seller's words, such as “大容量”的场景. Empty for a whole image. */

@@ -8,6 +8,7 @@ import {
   type PlanningSource,
   type SlotRecipe,
 } from '../../../contract/images/planned-image.ts';
+import { DETAIL, LOW_DETAIL } from '../../../contract/images/sizes.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 import { closeUpPhoto, primaryPhoto } from './photos.ts';
@@ -84,8 +85,7 @@ export function imageOf(recipe: SlotRecipe, order = 1): ImageSlot {
     image_type: 'typed_detail',
     purpose: 'detail',
     order,
-    width: 750,
-    height: recipe.canvas_version === 2 ? 900 : 1000,
+    ...(recipe.canvas_version === 2 ? LOW_DETAIL : DETAIL),
     sku_ids: [],
     ...textForDetail(recipe),
     reference_ids: [recipe.primary_asset_id, recipe.detail_asset_id].filter(id => typeof id === 'string'),

@@ -9,6 +9,7 @@ import {
   type SlotRecipe,
   type ThemeKind,
 } from '../../../contract/images/planned-image.ts';
+import { LOW_DETAIL, SQUARE } from '../../../contract/images/sizes.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { detailScene, sceneVisual } from '../sop-detail-template/plan.ts';
@@ -52,8 +53,7 @@ export function contentSlot(content: SlotContent): ContentImage {
       id: `main-m2-${number}`,
       kind: 'main',
       purpose: 'marketing',
-      width: 1024,
-      height: 1024,
+      ...SQUARE,
       image_type: 'marketing_hero',
       scene: `marketing_v2_${type}`,
       ...shared,
@@ -63,8 +63,7 @@ export function contentSlot(content: SlotContent): ContentImage {
     id,
     kind: 'detail',
     purpose: 'detail',
-    width: 750,
-    height: 900,
+    ...LOW_DETAIL,
     image_type: 'typed_detail',
     detail_type: type,
     scene: detailScene(type),

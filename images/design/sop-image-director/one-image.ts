@@ -9,6 +9,7 @@ import type {
   StyleReferences,
   SuiteMarks,
 } from '../../../contract/images/planned-image.ts';
+import { usualSize } from '../../../contract/images/sizes.ts';
 import { designedCopy } from '../../../contract/images/texts.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { skuIdentity } from '../../../contract/products/confirmed-facts.ts';
@@ -58,7 +59,7 @@ export function addSlot(suite: Suite, brief: Brief): void {
   }
 
   const order = 1 + suite.images.filter(image => image.kind === kind).length;
-  const size = kind === 'detail' ? { width: 750, height: 1000 } : { width: 1024, height: 1024 };
+  const size = usualSize(kind);
   const photos = (message?.facts ?? [])
     .map(fact => suite.sources.get(photoOf(fact) ?? ''))
     .filter(photo => photo && anchorRoles.has(photo.role));

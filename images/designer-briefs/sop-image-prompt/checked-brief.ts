@@ -14,9 +14,8 @@ import {
   type ImagePromptSettings,
   LEFT_OPEN,
   NOT_NEEDED,
-  USUAL_DETAIL,
-  USUAL_SIDE,
 } from '../../../contract/images/image-prompt-form.ts';
+import { DETAIL, SQUARE } from '../../../contract/images/sizes.ts';
 import { LARGEST_BRIEF_NUMBER, LONGEST_BRIEF_TEXT } from '../../../contract/limits.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -78,7 +77,7 @@ function numbersOf(given: Record<string, unknown>, mode: BriefMode): Record<Brie
   const main_count = hasMain ? numberOf(given.main_count, '主图张数') : 0;
   const sku_count = hasSku ? numberOf(given.sku_count, 'SKU图张数') : 0;
   // A size that nobody asks for can have been left empty.
-  const side = (value: unknown, isAsked: boolean, name: string, usual: number = USUAL_SIDE) =>
+  const side = (value: unknown, isAsked: boolean, name: string, usual: number = SQUARE.width) =>
     isAsked || isPositive(value) ? numberOf(value, name) : usual;
   const width = side(given.width, hasMain, '主图宽度');
   const height = side(given.height, hasMain, '主图高度');
@@ -91,8 +90,8 @@ function numbersOf(given: Record<string, unknown>, mode: BriefMode): Record<Brie
     slice_height: hasDetail && given.slice_height ? numberOf(given.slice_height, '切片高度') : 0,
     sku_width: side(given.sku_width ?? width, hasSku, 'SKU图宽度'),
     sku_height: side(given.sku_height ?? height, hasSku, 'SKU图高度'),
-    detail_width: side(given.detail_width, hasDetail, '有效的详情图尺寸', USUAL_DETAIL.width),
-    detail_height: side(given.detail_height, hasDetail, '有效的详情图尺寸', USUAL_DETAIL.height),
+    detail_width: side(given.detail_width, hasDetail, '有效的详情图尺寸', DETAIL.width),
+    detail_height: side(given.detail_height, hasDetail, '有效的详情图尺寸', DETAIL.height),
   };
 }
 

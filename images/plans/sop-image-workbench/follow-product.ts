@@ -1,5 +1,6 @@
 import type { ImageDraft, RefreshFailure } from '../../../contract/images/plan-draft.ts';
 import type { ImageSlot } from '../../../contract/images/planned-image.ts';
+import { SQUARE } from '../../../contract/images/sizes.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
 import { LIMITS } from '../sop-image-plan-capacity.ts';
 import { draftDigest, plannedContents } from './build-draft.ts';
@@ -90,8 +91,7 @@ export function unplannedImage(known: Partial<ImageSlot>): ImageSlot {
     id: '',
     kind: 'main',
     order: 1,
-    width: 1024,
-    height: 1024,
+    ...SQUARE,
     sku_ids: [],
     copy: '',
     scene: '',

@@ -1,5 +1,6 @@
 import type { ImageDraft } from '../../../contract/images/plan-draft.ts';
 import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract/images/planned-image.ts';
+import { SQUARE } from '../../../contract/images/sizes.ts';
 import { skuImageText } from '../../../contract/images/sku-image-wording.ts';
 import { build } from '../../design/sop-image-content-v2/index.ts';
 import { STANDARD_BACKGROUNDS, standardHero } from '../../design/standard-backgrounds.ts';
@@ -38,8 +39,7 @@ function standardImages(sources: PlanningSource[]): ImageSlot[] {
       kind: 'main',
       purpose: 'standard',
       order: index + 1,
-      width: 1024,
-      height: 1024,
+      ...SQUARE,
       sku_ids: [],
       ...standardHero(primary.asset_id, background),
     }),
@@ -54,8 +54,7 @@ function skuImages(product: PlannedProduct, sources: PlanningSource[]): ImageSlo
       kind: 'sku',
       purpose: 'sku',
       order: index + 1,
-      width: 1024,
-      height: 1024,
+      ...SQUARE,
       sku_ids: [row.id],
       copy: skuImageText(row),
       scene: '本规格商品单独居中，与其他规格构图一致',

@@ -1,5 +1,6 @@
 import { Checkbox, Select } from 'antd';
-import { asksFor, IMAGE_FILE_FORMATS, USUAL_DETAIL } from '../../../contract/images/image-prompt-form.ts';
+import { asksFor, IMAGE_FILE_FORMATS } from '../../../contract/images/image-prompt-form.ts';
+import { DETAIL } from '../../../contract/images/sizes.ts';
 import { type BriefFields, BriefText, FieldRow, NumberField, OneOfOrOwn } from './fields.tsx';
 
 const PLATFORMS = ['拼多多', '淘宝／天猫', '抖音', '京东'];
@@ -45,7 +46,7 @@ export function Sizes(fields: BriefFields) {
           <Checkbox
             checked={values.slice_height > 0}
             disabled={locked}
-            onChange={({ target }) => change({ slice_height: target.checked ? USUAL_DETAIL.height : 0 })}
+            onChange={({ target }) => change({ slice_height: target.checked ? DETAIL.height : 0 })}
           >
             切成多张
           </Checkbox>

@@ -1,12 +1,7 @@
 import { Alert, Slider } from 'antd';
 import { useEffect, useState } from 'react';
-import {
-  DISPLAY_STEP,
-  type DisplayCommand,
-  type DisplayState,
-  LARGEST_DISPLAY,
-  SMALLEST_DISPLAY,
-} from '../../../contract/appearance.ts';
+import type { DisplayCommand, DisplayState } from '../../../contract/appearance.ts';
+import { DISPLAY_STEP, LARGEST_DISPLAY, SMALLEST_DISPLAY } from '../../../contract/limits.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';

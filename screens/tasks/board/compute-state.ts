@@ -8,7 +8,7 @@ import {
 import type { PrecheckResult } from '../../../contract/tasks.ts';
 import { startBlockedReason } from '../allowed-actions.ts';
 import { isDismissible } from '../dismiss-products.ts';
-import { filterTaskRows } from '../listed-products.ts';
+import { filterTaskRows } from '../search-and-filter.ts';
 import { isOfBatch } from './batch-counts.ts';
 import { loginsSince } from './missing-logins.ts';
 import { startable } from './startable-tasks.ts';

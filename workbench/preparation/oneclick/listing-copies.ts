@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ListedOneclickImage } from '../../../contract/images/oneclick-adoption.ts';
+import { SQUARE } from '../../../contract/images/sizes.ts';
 import type { SelectedImage } from '../../../images/oneclick/index.ts';
 import { bytesDigest, currentDigest, readUnchanged } from '../../../platform/digest.ts';
 import { isBelow, replaceFile } from '../../../platform/files.ts';
@@ -9,8 +10,6 @@ import { refuse } from '../../../platform/refusal.ts';
 
 /** Copies of accepted images on their way into a listing, in a folder for each set. */
 const FOLDER = 'runtime/image-oneclick/adopted';
-/** Of a main image, in pixels. */
-const SIDE = 1024;
 
 export function copyPath(root: string, set_id: string, { name }: Pick<ListedOneclickImage, 'name'>): string {
   return join(root, FOLDER, set_id, name);
@@ -49,7 +48,7 @@ async function copyImage(
   const picture = await nativeImage.decode(bytes);
   const { width, height } = picture;
   if (width !== height) throw refuse(`第 ${order} 张图片不是正方形，请重做这张`);
-  const copy = await (await picture.resize({ width: SIDE, height: SIDE })).png();
+  const copy = await (await picture.resize(SQUARE)).png();
   // A redone image gets a name of its own.
   const name = `一键主图-${String(order).padStart(2, '0')}-${sha256.slice(0, 8)}.png`;
   await replaceFile(copyPath(root, set_id, { name }), copy);

@@ -1,5 +1,6 @@
 import type { ImageFact, ImageSlot, PlanningSource } from '../../../../contract/images/planned-image.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../../../contract/images/planned-image.ts';
+import { LOW_DETAIL, usualSize } from '../../../../contract/images/sizes.ts';
 import type { DraftSku } from '../../../../contract/listings/drafts.ts';
 import { isRecord } from '../../../../contract/payload.ts';
 import type { ProductPlan } from '../../../../contract/products/plan.ts';
@@ -88,7 +89,6 @@ export function claimsToBeMade(image: { status?: string; path?: unknown; asset?:
 }
 
 function sizeOf({ kind, image_type, recipe }: ImageSlot): Pick<ImageSlot, 'width' | 'height'> {
-  if (kind !== 'detail') return { width: 1024, height: 1024 };
-  const isLow = image_type === 'typed_detail' && recipe?.canvas_version === 2;
-  return { width: 750, height: isLow ? 900 : 1000 };
+  const isLow = kind === 'detail' && image_type === 'typed_detail' && recipe?.canvas_version === 2;
+  return isLow ? LOW_DETAIL : usualSize(kind);
 }

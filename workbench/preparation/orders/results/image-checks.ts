@@ -2,6 +2,7 @@ import { extname } from 'node:path';
 import type { Payload } from '../../../../contract/commands/index.ts';
 import { IMAGE_EXTENSIONS } from '../../../../contract/images/formats.ts';
 import type { ImageSlot } from '../../../../contract/images/planned-image.ts';
+import { DETAIL, type ImageSize, LOW_DETAIL, SQUARE } from '../../../../contract/images/sizes.ts';
 import { MOST_DETAILS, MOST_IMAGES } from '../../../../contract/limits.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/products/orders.ts';
@@ -16,14 +17,12 @@ import { plannedSlots, requirePlanned, slotOf } from './made-as-planned/index.ts
 type Kind = DeliveredAsset['kind'];
 
 const MAIN_IMAGES = 10;
-/** The height of detail images that the newer template draws. */
-const SHORT_DETAIL = 900;
 
 /** The size of each kind, and the refusal of any other. Null: a certificate can have any size. */
-const SIZES: Record<Kind, [width: number, height: number, refusal: string] | null> = {
-  main: [1024, 1024, '主图必须1024×1024'],
-  detail: [750, 1000, '详情切片尺寸与冻结计划不一致'],
-  sku: [1024, 1024, 'SKU图必须1024×1024'],
+const SIZES: Record<Kind, [size: ImageSize, refusal: string] | null> = {
+  main: [SQUARE, '主图必须1024×1024'],
+  detail: [DETAIL, '详情切片尺寸与冻结计划不一致'],
+  sku: [SQUARE, 'SKU图必须1024×1024'],
   qualification: null,
 };
 
@@ -71,13 +70,13 @@ function readImage(image: unknown, slots: ImageSlot[]): DeliveredAsset {
   const format = typeof path === 'string' && extname(path).slice(1).toLowerCase();
   if (!format || !IMAGE_EXTENSIONS.includes(format) || typeof sha256 !== 'string')
     throw refuse('图片类型或哈希不匹配');
-  const [fixedWidth, usualHeight, refusal] = SIZES[kind] ?? [width, height];
-  const fixedHeight = isShortDetail(slotOf(slots, image)) ? SHORT_DETAIL : usualHeight;
-  if (width !== fixedWidth || height !== fixedHeight) throw refuse(refusal ?? '');
+  const [usual, refusal] = SIZES[kind] ?? [{ width, height }, ''];
+  const size = isLowDetail(slotOf(slots, image)) ? LOW_DETAIL : usual;
+  if (width !== size.width || height !== size.height) throw refuse(refusal);
   return image;
 }
 
-function isShortDetail(slot: ImageSlot | undefined): boolean {
+function isLowDetail(slot: ImageSlot | undefined): boolean {
   return slot?.image_type === 'typed_detail' && slot.recipe?.canvas_version === 2;
 }
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ProductTaskRow } from '../../contract/task-phases.ts';
 import type { ListingTaskRow } from '../../contract/tasks.ts';
-import { filterTaskRows, type RowFilters } from './listed-products.ts';
+import { filterTaskRows, type RowFilters } from './search-and-filter.ts';
 
 const task = (store_record_id: string, fields: Partial<ListingTaskRow> = {}) =>
   ({
