@@ -37,3 +37,8 @@ export function listingFindings(
 ): Findings {
   return findingsOf(stores.map(store => faultsOf(listing, sidecar, { store, isCreated: true })));
 }
+
+/** Why a store that the seller isn't logged in to gets nothing. */
+export function loginMissing({ store, link }: Task): string {
+  return `请先登录店铺“${store.platform_name}”，再点“${link ? '重试' : '启动'}”`;
+}

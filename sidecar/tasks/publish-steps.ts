@@ -14,7 +14,7 @@ import type { Kind, Records } from '../database.ts';
 import { openRun, updateRun } from '../runs.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStore, type Store, saveStore, showsOwnShop } from '../stores.ts';
-import { taskFindings } from './faults.ts';
+import { loginMissing, taskFindings } from './faults.ts';
 import { findTask, saveTask, type TaskStatus } from './task-records.ts';
 
 /** The latest publication of a task, running or ended. */
@@ -128,8 +128,7 @@ export function takeStep(execution: Execution, sidecar: Sidecar): Execution {
   if (task.manual_state) return end(execution, '已取消', '', sidecar);
   if (execution.stage === OPEN_STORE && store && !showsOwnShop(store)) {
     saveStore(records, { ...store, login_status: '未登录', last_checked: unixSeconds(now(sidecar)) });
-    const button = task.link ? '重试' : '启动';
-    return end(execution, '失败', `请先登录店铺“${task.store.platform_name}”，再点“${button}”`, sidecar);
+    return end(execution, '失败', loginMissing(task), sidecar);
   }
   if (execution.stage === FILL_IN) {
     const { errors } = taskFindings(task, sidecar);
