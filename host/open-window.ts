@@ -138,7 +138,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     minHeight: 680,
     background: FIRST_COLORS.background,
     serve: servePageFiles(join(program, 'dist-web'), root),
-    bridge: await pageScript(new URL('./bridge-and-keys.page.ts', import.meta.url)),
+    bridge: await pageScript(new URL('./bridge-and-keyboard.page.ts', import.meta.url)),
     bridgeSettings: { allowed: PAGE_COMMANDS },
     onCommand: router.fromPage,
   });

@@ -1,7 +1,7 @@
 import { amountText } from '../contract/money.ts';
 import type { OfferExtract, OfferSku, OfferTier } from '../contract/sourcing/offers.ts';
 import type { SourcingRow } from '../contract/sourcing/preview.ts';
-import { isAmount } from './amounts.ts';
+import { isAmount } from './selling-price.ts';
 
 /**
  * What one piece of a SKU costs. A price that the page shows for the whole offer counts only where it can't be that of

@@ -7,9 +7,9 @@ import type {
   SourcingRow,
 } from '../contract/sourcing/preview.ts';
 import { refuse } from '../platform/refusal.ts';
-import { isSameAmount, sellingPrice } from './amounts.ts';
 import { findings } from './offer-faults.ts';
 import { withSelection } from './plan-pictures.ts';
+import { isSameAmount, sellingPrice } from './selling-price.ts';
 import { inOneLine } from './spec-texts.ts';
 
 /** The preview with what the seller has changed of it as a whole, with new prices, errors and pictures for its plan. */

@@ -7,7 +7,7 @@ import type {
   TemplateRow,
 } from '../contract/sourcing/preview.ts';
 import { refuse } from '../platform/refusal.ts';
-import { isAmount, sellingPrice } from './amounts.ts';
+import { isAmount, sellingPrice } from './selling-price.ts';
 import { hasLongText, rowFaults } from './sku-faults.ts';
 import { finalValues } from './spec-texts.ts';
 

@@ -12,8 +12,8 @@ import type {
   SourcingRow,
 } from '../contract/sourcing/preview.ts';
 import { refuse } from '../platform/refusal.ts';
-import { isAmount, isSameAmount } from './amounts.ts';
 import { revise } from './offer-edits.ts';
+import { isAmount, isSameAmount } from './selling-price.ts';
 import { isStock, rowsFault } from './sku-faults.ts';
 import { inOneLine, numericMeaning } from './spec-texts.ts';
 

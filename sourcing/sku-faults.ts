@@ -1,6 +1,6 @@
 import { LONGEST_SPEC_VALUE } from '../contract/limits.ts';
 import type { ExpandedRow } from '../contract/sourcing/preview.ts';
-import { isAmount, isSellingPrice } from './amounts.ts';
+import { isAmount, isSellingPrice } from './selling-price.ts';
 
 /** What the seller has to correct in a row. */
 export function rowFaults(row: ExpandedRow): string[] {

@@ -12,10 +12,10 @@ import {
 } from '../../contract/recognized-messages.ts';
 import { lineReader, lineWriter } from '../../platform/lines.ts';
 import { logWriter } from '../../platform/log-file.ts';
-import { createDiagnostics, DLL_START_FAILURE, START_FAILURE } from '../sidecar-diagnostics.ts';
 import type { Log } from '../startup-log.ts';
 import type { SidecarCommand } from './executable.ts';
 import { createRequests, type Requests } from './requests.ts';
+import { createDiagnostics, DLL_START_FAILURE, START_FAILURE } from './sidecar-diagnostics.ts';
 
 /** One process of the sidecar, from its start until its streams are closed. */
 export interface Run {

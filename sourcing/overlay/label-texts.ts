@@ -1,7 +1,7 @@
 import { amountText } from '../../contract/money.ts';
 import type { SearchCard } from '../../contract/sourcing/offers.ts';
 import type { Amount } from '../../contract/sourcing/preview.ts';
-import { sellingPrice } from '../amounts.ts';
+import { sellingPrice } from '../selling-price.ts';
 import type { OfferLabel } from './in-page.ts';
 
 /** What the label of an offer says. */

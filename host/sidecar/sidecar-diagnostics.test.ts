@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { bytesDigest } from '../platform/digest.ts';
+import { bytesDigest } from '../../platform/digest.ts';
 import { createDiagnostics } from './sidecar-diagnostics.ts';
 
 test('the exit record names the program, its exit code and its last output', async t => {

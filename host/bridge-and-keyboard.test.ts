@@ -5,7 +5,7 @@ import type { ListingApp } from '../contract/bridge.ts';
 import { PAGE_COMMANDS } from '../contract/commands/index.ts';
 import { pageScript } from '../platform/page-script.ts';
 
-const bridge = await pageScript(new URL('./bridge-and-keys.page.ts', import.meta.url));
+const bridge = await pageScript(new URL('./bridge-and-keyboard.page.ts', import.meta.url));
 
 let page: JSDOM['window'];
 let listingApp: ListingApp;

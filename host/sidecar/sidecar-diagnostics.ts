@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import { fileDigests } from '../platform/digest.ts';
+import { fileDigests } from '../../platform/digest.ts';
 
 export const MAX_TAIL_BYTES = 8192;
 /** The Windows exit code of a program that can't load a library. */
