@@ -1,5 +1,6 @@
 import type { Matrix3x3, Sharp } from 'sharp';
 import { IMAGE_FORMATS, imageFormat } from '../contract/images/formats.ts';
+import type { ImageSize } from '../contract/images/sizes.ts';
 import { UNPACK_AGAIN } from '../contract/recognized-messages.ts';
 import { bitmapSize, decodeBitmap, type RawPicture } from './bitmap.ts';
 import { readLimited } from './files.ts';
@@ -19,11 +20,6 @@ export interface ImageCodec {
 
 /** A file's path, or its bytes. */
 export type ImageSource = string | Uint8Array;
-
-export interface ImageSize {
-  width: number;
-  height: number;
-}
 
 export interface Picture extends ImageSize {
   /** Changes the size. Without a height, the proportions stay. */

@@ -1,10 +1,11 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../contract/images/formats.ts';
+import type { ImageSize } from '../contract/images/sizes.ts';
 import { LARGEST_IMAGE } from '../contract/limits.ts';
 import { photoFault, sizeFault, UNREADABLE } from '../contract/products/photo-fault.ts';
 import { readLimited } from './files.ts';
-import { ImageError, type ImageSize, nativeImage, type Picture } from './images.ts';
+import { ImageError, nativeImage, type Picture } from './images.ts';
 import { Refusal } from './refusal.ts';
 
 /** A picture of the seller that can be used: it is whole, and everything here reads its format. */

@@ -18,9 +18,9 @@ import { isSameVersion } from '../contract/updates.ts';
 import { canonicalDigest } from '../platform/digest.ts';
 import { now } from './clock.ts';
 import type { Kind, Records } from './database.ts';
-import { startDueWork } from './late-scheduled-starts.ts';
 import { notFound, refuse, revisionConflict, unknownCommand } from './refusal.ts';
 import { SAMPLE_TASK } from './sample-commander-task.ts';
+import { startDueWork } from './scheduled-starts.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 
 export const commanderCommands = {

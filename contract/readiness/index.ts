@@ -2,11 +2,11 @@ import type { AttributeSchema } from '../listings/category-rules.ts';
 
 export { isValidPublishDate } from '../days.ts';
 export { builderFieldIssues, takesOnlyOptions } from './attributes.ts';
-export { attributeScope, builderCheckSignature } from './check-expiry.ts';
+export { attributeScope, builderCheckSignature } from './check-signature.ts';
 export { builderCheckHints, isFault } from './hints.ts';
 export { builderImageCategories } from './image-categories.ts';
+export { ListingCheckSections } from './missing-by-section.ts';
 export { builderSkuIssues, type SkuIssues } from './skus.ts';
-export { ListingCheckSections } from './what-is-missing.ts';
 
 /**
  * Judges a draft on screen, without the formal check: what is missing, for which store, and where. The rules are pure

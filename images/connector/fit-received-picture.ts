@@ -1,8 +1,9 @@
 import type { ImageAsset } from '../../contract/images/making.ts';
+import type { ImageSize } from '../../contract/images/sizes.ts';
 import type { ProductionRequest } from '../../contract/products/orders.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { insideFolder, readLimited, replaceFile } from '../../platform/files.ts';
-import { type ImageSize, nativeImage } from '../../platform/images.ts';
+import { nativeImage } from '../../platform/images.ts';
 import { LARGEST } from '../providers/largest-answers.ts';
 import type { GenerationResult } from '../providers/multi-link-image-provider/order-types.ts';
 import type { Connector } from './connector-options.ts';

@@ -17,6 +17,7 @@ import { replaceImage } from './decisions/replace-image.ts';
 import { type SettleWish, settleCall } from './decisions/settle-call.ts';
 import { executePlan } from './make-all-images.ts';
 import { approveRun, type RunWish } from './may-begin.ts';
+import { sourceImageDiagnostics } from './photo-diagnostics.ts';
 import type { ConnectorPlan } from './plan-fields.ts';
 import { diagnosticsView, planView } from './plan-view.ts';
 import { tellProduct } from './product-progress.ts';
@@ -24,7 +25,6 @@ import { recoverPlan } from './recover-plan.ts';
 import { checkReferences } from './reference-check.ts';
 import { confirmReferenceRights, type RightsConfirmation, type RightsRegistry } from './rights-binding.ts';
 import { type ImagePlans, openPlans } from './stored-plans.ts';
-import { sourceImageDiagnostics } from './unusable-photos.ts';
 
 type StatusQuestion = PayloadOf<'sop.image_status'>;
 type Status = ResultOf<'sop.image_status'>;

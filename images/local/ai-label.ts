@@ -1,7 +1,7 @@
 import type { AuxiliaryLabel, LabelRect } from '../../contract/images/decisions.ts';
+import type { ImageSize } from '../../contract/images/sizes.ts';
 import type { Rect } from '../../contract/images/store-styles.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { ImageSize } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { type Draw, drawPage, photoForPage } from './drawn-image.ts';
 import type { LabelDrawing } from './pages/ai-label.page.ts';

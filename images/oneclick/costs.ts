@@ -1,5 +1,5 @@
+import type { ImageSize } from '../../contract/images/sizes.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { ImageSize } from '../../platform/images.ts';
 import type { Attempt, ImagePayload } from './set-record.ts';
 
 /** What the service charges, in yuan: https://www.volcengine.com/docs/ark/model-prices, 2026-10-13. */

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { buildBody, capability, type ImageSize, parseResponse, sizeFor } from './sop-seedream-flash.ts';
+import { buildBody, capability, parseResponse, sizeFor, type WantedSize } from './sop-seedream-flash.ts';
 
 test('every wanted size becomes one that the service takes', () => {
-  const cases: [ImageSize, string][] = [
+  const cases: [WantedSize, string][] = [
     [{ size: '1.5K' }, '1.5K'],
     [{ size: '2048x2257' }, '2048x2257'],
     [{ width: 1280, height: 720 }, '1280x720'],

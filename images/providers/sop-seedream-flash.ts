@@ -26,7 +26,7 @@ export function modelOf({ model }: { model: string }): string {
 }
 
 /** The wanted size: a text such as "2K" or "2048x2048", or a width and a height in pixels. */
-export interface ImageSize {
+export interface WantedSize {
   size?: string;
   width?: number;
   height?: number;
@@ -35,7 +35,7 @@ export interface ImageSize {
 interface BodyParts {
   profile?: { protocol?: string; model?: string };
   prompt?: unknown;
-  slot?: ImageSize;
+  slot?: WantedSize;
   /** Photos as data URLs. */
   images?: unknown;
 }
@@ -72,7 +72,7 @@ export function validPixels(value: unknown): boolean {
 }
 
 /** The size as the service takes it. One that it doesn't take is scaled, with the same proportions where they fit. */
-export function sizeFor({ size, width, height }: ImageSize = {}): string {
+export function sizeFor({ size, width, height }: WantedSize = {}): string {
   if (size !== undefined && !NAMED_SIZES.includes(size) && !validPixels(size))
     throw refuse('图片尺寸不符合 Seedream 5.0 Flash 的要求');
   if (size) return size;

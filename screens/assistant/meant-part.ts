@@ -2,11 +2,7 @@ import { TITLE_LENGTH } from '../../contract/limits.ts';
 import type { JobView } from '../../contract/products/listing-jobs.ts';
 import type { PlanScope } from '../../contract/products/plan.ts';
 import { productName } from '../plan/products.ts';
-import {
-  isProductPlanInstruction,
-  productInstructionScope,
-  withoutNames,
-} from '../plan/which-part-to-rewrite.ts';
+import { isProductPlanInstruction, productInstructionScope, withoutNames } from '../plan/rewrite-scope.ts';
 
 /** “本款标题改过吗” is for the assistant's program. “改一下标题好吗” is polite. */
 export const QUESTION = /(?<![好行以])[吗么呢]\s*$|怎么|怎样|如何|什么|为何|为啥|多少|哪/;

@@ -1,6 +1,6 @@
 import type { JobView } from '../../contract/products/listing-jobs.ts';
 import { productName } from '../plan/products.ts';
-import { isSkuCopyInstruction, productInstructionScope } from '../plan/which-part-to-rewrite.ts';
+import { isSkuCopyInstruction, productInstructionScope } from '../plan/rewrite-scope.ts';
 
 const OPEN_PRODUCT = /当前商品|当前任务|这[款个]|本款|当前\s*(?:SKU|规格)/i;
 const BEGINS_WITH_SKUS = /^(?:请|帮我|请帮我)?\s*(?:(?:优化|修改|改写)\s*(?:一下)?\s*)?(?:SKU|规格)/i;

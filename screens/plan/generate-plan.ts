@@ -3,9 +3,9 @@ import { repeatedSkus } from '../../contract/readiness/skus.ts';
 import { NAMES_WITHOUT_STORE } from '../../contract/skus/spec-names.ts';
 import type { OpenProduct, PlannedJob } from './open-product/index.ts';
 import { shownPlan } from './plan-editor/shown-plan.ts';
+import { productInstructionScope, withoutNames } from './rewrite-scope.ts';
 import { fillFromFacts } from './sections/basic/attributes-from-facts.ts';
 import { hasNoCategory, proposeCategory } from './sections/basic/category.ts';
-import { productInstructionScope, withoutNames } from './which-part-to-rewrite.ts';
 
 /** What the seller wants of a plan when they don't say anything else. */
 export const PLAN_INSTRUCTION = '根据已确认商品事实生成本款可上架商品方案';

@@ -30,7 +30,7 @@ import { StoresAndDayCard } from './stores-and-day-card.tsx';
 import { obstacleOf } from './unusable-plan.ts';
 import { useAutomaticCheck } from './use-automatic-check.ts';
 import '../builder/builder.css';
-import './handoff.css';
+import './planned-listing.css';
 
 interface Props {
   handoff: PlanHandoff;

@@ -13,7 +13,9 @@ const ImagePromptPage = onDemand(
   async () => (await import('../image-prompt/image-prompt-page.tsx')).ImagePromptPage,
 );
 const MaterialsPage = onDemand(async () => (await import('../materials/materials-page.tsx')).MaterialsPage);
-const HandoffPage = onDemand(async () => (await import('../planned-listing/handoff-page.tsx')).HandoffPage);
+const HandoffPage = onDemand(
+  async () => (await import('../planned-listing/planned-listing-page.tsx')).HandoffPage,
+);
 const PublishTasksPage = onDemand(async () => (await import('../tasks/tasks-page.tsx')).PublishTasksPage);
 const RunRecordsPage = onDemand(async () => (await import('../runs/runs-page.tsx')).RunRecordsPage);
 const Sourcing1688Page = onDemand(

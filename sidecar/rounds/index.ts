@@ -39,9 +39,9 @@ import {
 } from './publishing/starts-by-programs.ts';
 import { begin, findLink, findRound, linksOf, readRound, type StoredLink, saveLink } from './records.ts';
 import { storeOf, storesOf } from './round-stores.ts';
-import { confirmSource, currentSource, readSource } from './selling-points-and-photos.ts';
 import { stateOf } from './shown-round.ts';
 import { takeSkuResult } from './sku-words.ts';
+import { confirmSource, currentSource, readSource } from './source-listing.ts';
 import { thumbnail } from './thumbnails.ts';
 import { decideOnTitle, workOnTitle } from './title-versions.ts';
 import { goOn, retry } from './work-at-once.ts';

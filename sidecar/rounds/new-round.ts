@@ -35,9 +35,9 @@ import {
   saveTexts,
 } from './records.ts';
 import { storesOf } from './round-stores.ts';
-import { factsOf, freeze, productDraft } from './selling-points-and-photos.ts';
 import { stateOf } from './shown-round.ts';
 import { dimensionsOf } from './sku-words.ts';
+import { factsOf, freeze, productDraft } from './source-listing.ts';
 
 /** What a round was asked for with a key. The same request again gets the same round. */
 const KEYS: Kind<{ plan_id: string; content: string }> = { name: 'round_keys' };

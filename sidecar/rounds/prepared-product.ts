@@ -21,7 +21,7 @@ import {
   saveTexts,
   type TextsOfLink,
 } from './records.ts';
-import { generalPoints, productDraft } from './selling-points-and-photos.ts';
+import { generalPoints, productDraft } from './source-listing.ts';
 
 /** What prepared products have lent their rounds, apart from these because it is large. */
 const CAPTURES: Kind<SourceCapture> = { name: 'round_captures' };

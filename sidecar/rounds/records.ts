@@ -16,7 +16,7 @@ import type {
 import type { SkuDimension } from '../../contract/skus/texts.ts';
 import type { Kind, Records } from '../database.ts';
 import { refuse } from '../refusal.ts';
-import { type LinkSummary, summaryOf } from './what-links-lack.ts';
+import { type LinkSummary, summaryOf } from './link-summary.ts';
 
 /** A round, without its links. */
 export interface StoredRound {

@@ -7,6 +7,7 @@ import type {
 } from '../../contract/rounds/state.ts';
 import { firstValues } from '../../contract/skus/original-texts.ts';
 import type { Records } from '../database.ts';
+import { flowOf } from './link-summary.ts';
 import { sourceStanding } from './prepared-product.ts';
 import { snapshotOf } from './publishing/shown-published-round.ts';
 import { readStarts } from './publishing/start-records.ts';
@@ -21,7 +22,6 @@ import {
   type TextsOfLink,
 } from './records.ts';
 import { pricesOf } from './round-stores.ts';
-import { flowOf } from './what-links-lack.ts';
 
 /** A round as its pages show it. */
 export function stateOf(round: StoredRound, records: Records): MultiLinkPlanState {

@@ -16,6 +16,7 @@ import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/words-around-sku-texts.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { hasPassed } from './image-retries.ts';
+import { isOpen } from './link-summary.ts';
 import { readCapture } from './prepared-product.ts';
 import {
   begin,
@@ -30,7 +31,6 @@ import {
   saveLink,
   saveTexts,
 } from './records.ts';
-import { isOpen } from './what-links-lack.ts';
 
 /** The host needs a moment for texts. After this, it may have lost the request. */
 const ANSWER_LIMIT_MS = 2 * 60_000;

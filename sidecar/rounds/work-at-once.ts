@@ -7,6 +7,7 @@ import type { Sidecar } from '../sidecar.ts';
 import { steerImages } from './change-images.ts';
 import { hasPassed, isWithHost } from './image-retries.ts';
 import { newRequest, send, withRequests } from './images-from-host.ts';
+import { flowOf, isOpen, isTitleOpen } from './link-summary.ts';
 import {
   findRound,
   linksOf,
@@ -21,7 +22,6 @@ import {
 import { advanceTexts, retryTexts, sendWords } from './sku-words.ts';
 import { beginTitle, withTitle } from './title-versions.ts';
 import { writeTitle } from './unlike-titles.ts';
-import { flowOf, isOpen, isTitleOpen } from './what-links-lack.ts';
 
 /** How many images the service makes at once, for all rounds together. */
 const MOST_AT_ONCE = 3;

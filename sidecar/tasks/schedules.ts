@@ -9,8 +9,8 @@ import type {
 import { Refusal } from '../../platform/refusal.ts';
 import { now, timestamp } from '../clock.ts';
 import type { Kind, Records } from '../database.ts';
-import { startDueWork } from '../late-scheduled-starts.ts';
 import { notFound, refuse } from '../refusal.ts';
+import { startDueWork } from '../scheduled-starts.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { executionsOf, findBatch, isCancelled, isLive, runTasks, stopBatch } from './batches.ts';
 import { unapprovedDuplicates } from './duplicates.ts';

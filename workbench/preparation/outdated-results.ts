@@ -9,7 +9,7 @@ import type { PreparationRecord, ProductFact } from '../../contract/products/pre
 import { withOwnCodes } from '../../contract/skus/codes.ts';
 import { freezeSources } from '../../images/design/photos/sop-source-images.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import { confirmedValues } from '../../skus/tables/sku-codes-and-stock.ts';
+import { confirmedValues } from '../../skus/tables/sku-rows.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
 
 type Fields = Record<string, unknown>;

@@ -9,8 +9,8 @@ import { refuse } from '../../../platform/refusal.ts';
 import { contentType, referencesOf, withEvidence } from './one-image.ts';
 import { type EvidenceData, evidenceOptions } from './possible-texts.ts';
 import { styleReferences } from './style-references.ts';
+import { isMarketing, isTypedDetail, numbered } from './template-images.ts';
 import { validateBundle } from './validate-bundle.ts';
-import { isMarketing, isTypedDetail, numbered } from './which-template-images.ts';
 
 export interface ContentChange {
   /** Other texts for images. Each must be one that `evidenceOptions` offers. */

@@ -4,8 +4,8 @@ import { refuse } from '../../../platform/refusal.ts';
 import type { EvidenceData } from './possible-texts.ts';
 import { checkSkuImage } from './sku-image.ts';
 import { styleReferences } from './style-references.ts';
+import { isMarketing, isTypedDetail, supportOf } from './template-images.ts';
 import { validateSlot } from './validate-image.ts';
-import { isMarketing, isTypedDetail, supportOf } from './which-template-images.ts';
 
 /** Whether the product's current data support every image, and no two images show the same. */
 export function validateBundle(bundle: ContentBundle, context: EvidenceData): true {

@@ -11,7 +11,7 @@ import { detailText } from '../sop-detail-template/texts.ts';
 import { type ContentType, contentSlot, contentType, isDetailType, RECIPE_FIELDS } from './one-image.ts';
 import { type EvidenceData, type EvidenceOption, evidenceOptions, isRegion } from './possible-texts.ts';
 import { styleReferences } from './style-references.ts';
-import { type Content, optionContent, textContent } from './which-template-images.ts';
+import { type Content, optionContent, textContent } from './template-images.ts';
 
 export interface SlotContext extends EvidenceData {
   style_references?: StyleReferences | null;

@@ -3,8 +3,8 @@ import type { ImageKind, ImageRole } from '../../../contract/images/planned-imag
 import { factText } from '../../../contract/products/confirmed-facts.ts';
 import { claimContract } from './claims.ts';
 import { wordingOf } from './image-purposes.ts';
+import { isName, type Message } from './messages.ts';
 import { ROLE_LABELS } from './roles.ts';
-import { isName, type Message } from './what-images-say.ts';
 
 /** What an image has to say. */
 export interface Content {

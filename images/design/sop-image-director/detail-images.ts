@@ -1,10 +1,10 @@
 import type { ImageFact, ImageRole } from '../../../contract/images/planned-image.ts';
 import { TOLD_WHOLE, TOPIC_ORDER, type Topic } from './fact-topics.ts';
 import { detailTask } from './image-purposes.ts';
+import { grouped, isBare, type Message, type Messages, MOST_LINES, praiseFirst } from './messages.ts';
 import { missingFacts } from './missing-facts.ts';
 import { addSlot, type Suite } from './one-image.ts';
 import { isShown } from './repeated-texts.ts';
-import { grouped, isBare, type Message, type Messages, MOST_LINES, praiseFirst } from './what-images-say.ts';
 
 /** What most products can tell comes first. Few have two states to compare. */
 const WANTED: (Topic | 'benefit')[] = [

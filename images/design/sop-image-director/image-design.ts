@@ -5,9 +5,9 @@ import { factText } from '../../../contract/products/confirmed-facts.ts';
 import { actionIn } from './claims.ts';
 import { chooseFramework, compositionLabel } from './compositions.ts';
 import type { contentDesign } from './design-from-texts.ts';
+import { isName } from './messages.ts';
 import type { Suite } from './one-image.ts';
-import { isName } from './what-images-say.ts';
-import { isNear } from './what-images-show.ts';
+import { isNear } from './pictures.ts';
 
 /** The design of an image: what it says, and how it is composed beside the others of its suite. */
 export function designFor(

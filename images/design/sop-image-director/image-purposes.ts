@@ -2,9 +2,9 @@ import type { ImageDesign } from '../../../contract/images/designs.ts';
 import type { ImageKind, ImageRole } from '../../../contract/images/planned-image.ts';
 import { actionIn } from './claims.ts';
 import type { Topic } from './fact-topics.ts';
+import { isName, type Message } from './messages.ts';
+import { pictureOf } from './pictures.ts';
 import { ROLE_LABELS } from './roles.ts';
-import { isName, type Message } from './what-images-say.ts';
-import { pictureOf } from './what-images-show.ts';
 
 /** How a detail image about a topic introduces it, and what the buyer learns. */
 const DETAIL_TOPICS: Record<Topic | 'benefit', { title: string; goal: string }> = {

@@ -2,10 +2,10 @@ import type { ImageRole } from '../../../contract/images/planned-image.ts';
 import { factSentences } from '../../../contract/products/fact-pieces.ts';
 import type { Topic } from './fact-topics.ts';
 import { substituteTask, type Task } from './image-purposes.ts';
+import { grouped, isFigure, type Message, type Messages, message, praiseFirst } from './messages.ts';
 import { missingFacts } from './missing-facts.ts';
 import { addSlot, type Brief, type Suite } from './one-image.ts';
 import { isShown } from './repeated-texts.ts';
-import { grouped, isFigure, type Message, type Messages, message, praiseFirst } from './what-images-say.ts';
 
 interface Row extends Task {
   role: ImageRole;

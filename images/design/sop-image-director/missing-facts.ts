@@ -1,7 +1,7 @@
 import type { ImageRole, ImageSlot } from '../../../contract/images/planned-image.ts';
 import type { Topic } from './fact-topics.ts';
+import type { Messages } from './messages.ts';
 import { ROLE_LABELS } from './roles.ts';
-import type { Messages } from './what-images-say.ts';
 
 /** What the seller can do about it. */
 const ADVICE: Record<Topic | 'benefit', string> = {

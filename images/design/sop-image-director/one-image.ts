@@ -19,7 +19,7 @@ import { anchorRoles } from '../photos/sop-source-images.ts';
 import type { Usage } from './compositions.ts';
 import { type Content, contentDesign } from './design-from-texts.ts';
 import { designFor } from './image-design.ts';
-import { photoOf } from './what-images-say.ts';
+import { photoOf } from './messages.ts';
 
 /** What the images of one suite share, and those that it has so far. */
 export interface Suite {

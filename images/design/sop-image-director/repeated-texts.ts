@@ -1,6 +1,6 @@
 import { factText } from '../../../contract/products/confirmed-facts.ts';
 import { TOLD_WHOLE } from './fact-topics.ts';
-import type { Message } from './what-images-say.ts';
+import type { Message } from './messages.ts';
 
 /** Whether other images say all of a message already: the same text, or one with it inside. */
 export function isShown({ keys }: Message, others: Message[]): boolean {

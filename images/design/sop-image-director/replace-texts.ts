@@ -12,10 +12,10 @@ import { contentDesign } from './design-from-texts.ts';
 import { isFeature, roleOf, topicOf } from './fact-topics.ts';
 import { detailTask, substituteTask, type Task } from './image-purposes.ts';
 import { suitsAnyText } from './main-images.ts';
+import { type Message, message } from './messages.ts';
 import { withDesign } from './one-image.ts';
 import { flaw } from './readable-lines.ts';
 import { type DirectorInput, identityOf } from './suite.ts';
-import { type Message, message } from './what-images-say.ts';
 
 /**
  * The designed image with these lines as its only texts, each with the fact behind it. Composition and photos stay.

@@ -3,9 +3,9 @@ import { skuImageText } from '../../../contract/images/sku-image-wording.ts';
 import type { DraftSku } from '../../../contract/listings/drafts.ts';
 import { forbiddenWordIn } from '../../../contract/products/forbidden-words.ts';
 import { SKU_PHOTO } from '../../../contract/recognized-messages.ts';
+import { message } from './messages.ts';
 import { addSlot, type Suite } from './one-image.ts';
 import { fitsImage } from './readable-lines.ts';
-import { message } from './what-images-say.ts';
 
 /** Designs an image for each SKU, from the photo that shows it. */
 export function addSkuImages(suite: Suite, skus: DraftSku[]): void {

@@ -18,12 +18,12 @@ import { addDetailImages } from './detail-images.ts';
 import { NAME_FIELD } from './fact-topics.ts';
 import { validateCounts } from './how-many-images.ts';
 import { addMainImages } from './main-images.ts';
+import { messagesOf } from './messages.ts';
 import type { Suite } from './one-image.ts';
 import { ROLE_LABELS } from './roles.ts';
 import { visualDNA } from './shared-style.ts';
 import { addSkuImages } from './sku-images.ts';
 import { addUncountedImages } from './uncounted-images.ts';
-import { messagesOf } from './what-images-say.ts';
 
 /** A product whose images are to be designed. */
 export interface DirectorInput {

@@ -1,8 +1,8 @@
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { TOPIC_ORDER } from './fact-topics.ts';
+import { grouped, type Message, type Messages, MOST_LINES, message } from './messages.ts';
 import { addSlot, type Suite } from './one-image.ts';
 import { isShown } from './repeated-texts.ts';
-import { grouped, type Message, type Messages, MOST_LINES, message } from './what-images-say.ts';
 
 const MOST_POINTS = 3;
 

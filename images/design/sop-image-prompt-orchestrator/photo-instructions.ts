@@ -1,5 +1,5 @@
 import type { PlanningSource } from '../../../contract/images/planned-image.ts';
-import { photoOf } from '../sop-image-director/what-images-say.ts';
+import { photoOf } from '../sop-image-director/messages.ts';
 import type { PromptContext, PromptReferencePhoto } from './context.ts';
 import { isSetting } from './image-kinds.ts';
 

@@ -2,8 +2,8 @@ import type { DetailType, ImageRole, ImageSlot, ThemeKind } from '../../../contr
 import { linesOf } from '../../../contract/images/texts.ts';
 import { factPieces, fitsLine } from '../../../contract/products/fact-pieces.ts';
 import { isFeature, isForbidden } from '../../design/sop-image-director/fact-topics.ts';
+import { isName } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
-import { isName } from '../../design/sop-image-director/what-images-say.ts';
 import type { ImagePromptMaterial } from './exported-files.ts';
 import { numberOf } from './exported-photo-names.ts';
 import type { ToldFact, ToldProduct } from './facts-for-designers.ts';

@@ -1,13 +1,8 @@
 import type { ImageFact } from '../../../contract/images/planned-image.ts';
 import { factSentences, says } from '../../../contract/products/fact-pieces.ts';
 import { TOLD_WHOLE, TOPIC_ORDER } from '../../design/sop-image-director/fact-topics.ts';
+import { grouped, type Message, MOST_LINES, messagesOf } from '../../design/sop-image-director/messages.ts';
 import { ROLE_LABELS } from '../../design/sop-image-director/roles.ts';
-import {
-  grouped,
-  type Message,
-  MOST_LINES,
-  messagesOf,
-} from '../../design/sop-image-director/what-images-say.ts';
 import type { ToldProduct } from './facts-for-designers.ts';
 import { HERO_TITLES, type Idea } from './picture-descriptions.ts';
 import type { Brief } from './sort-typed-wishes.ts';

@@ -1,4 +1,4 @@
-import type { ImageSize } from '../../../platform/images.ts';
+import type { ImageSize } from '../../../contract/images/sizes.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { FoundAnswer } from './order-types.ts';
 import type { Pictures } from './received-pictures.ts';

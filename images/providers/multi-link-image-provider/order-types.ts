@@ -1,5 +1,5 @@
 import type { ImageProfile } from '../../../contract/images/channels.ts';
-import type { ImageSize } from '../../../platform/images.ts';
+import type { ImageSize } from '../../../contract/images/sizes.ts';
 import type { UsageEvent } from '../usage-log.ts';
 import type { BoundChannel } from './same-request.ts';
 

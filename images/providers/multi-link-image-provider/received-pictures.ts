@@ -1,8 +1,9 @@
 import { join } from 'node:path';
+import type { ImageSize } from '../../../contract/images/sizes.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { readIfPresent, removeUnfinished, replaceFile } from '../../../platform/files.ts';
-import { type ImageCodec, ImageError, type ImageSize } from '../../../platform/images.ts';
+import { type ImageCodec, ImageError } from '../../../platform/images.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import { LARGEST, readBody } from '../largest-answers.ts';

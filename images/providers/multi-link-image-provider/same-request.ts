@@ -2,7 +2,7 @@ import type { ImageProfile } from '../../../contract/images/channels.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { ProviderError } from '../provider-error.ts';
 import { body as jimengBody } from '../sop-jimeng/index.ts';
-import { type ImageSize, PROTOCOL, sizeFor } from '../sop-seedream-flash.ts';
+import { PROTOCOL, sizeFor, type WantedSize } from '../sop-seedream-flash.ts';
 import type { ImageRequest, ServiceChannel } from './order-types.ts';
 import { type SelectedReferences, selectReferences } from './sent-photos.ts';
 
@@ -72,7 +72,7 @@ export function requireSame(order: ImageRequest, known: BoundChannel & { body_ha
     throw new ProviderError('同request_id绑定内容发生变化', 'PROVIDER_OUTCOME_UNKNOWN');
 }
 
-function parametersFor(protocol: string, kind: string, slot: ImageSize): object {
+function parametersFor(protocol: string, kind: string, slot: WantedSize): object {
   if (protocol === 'jimeng46_cv') {
     const { width, height, force_single } = jimengBody('-', { kind });
     return { width, height, force_single };

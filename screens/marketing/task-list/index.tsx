@@ -8,7 +8,7 @@ import { usePolled } from '../../kit/polling.ts';
 import { useIsManual, useOpenPlan, useOpenPlanPart } from '../open-plan-context.ts';
 import { TaskDetails } from './task-details.tsx';
 import { TaskStatus } from './task-status.tsx';
-import './tasks.css';
+import './task-list.css';
 
 const QUICK_MS = 2000;
 const SLOW_MS = 15_000;

@@ -8,7 +8,7 @@ import { createNewProduct } from './new-product/index.ts';
 import { onOpening } from './openings.ts';
 import { PlanProgress } from './plan-progress.tsx';
 import { useDrop } from './use-drop.ts';
-import './intake.css';
+import './new-product-dialog.css';
 
 /** Takes in a new product from anywhere in the program, and has its plan generated. */
 export function ProductPlanDialog({ navigate }: { navigate: Navigate }) {

@@ -3,8 +3,8 @@ import type { MultiLinkStart, MultiLinkStartReply } from '../../../contract/roun
 import { writtenDigest } from '../../../platform/digest.ts';
 import { timestamp } from '../../clock.ts';
 import type { Records } from '../../database.ts';
-import { startDueWork } from '../../late-scheduled-starts.ts';
 import { requestConflict } from '../../refusal.ts';
+import { startDueWork } from '../../scheduled-starts.ts';
 import type { Sidecar } from '../../sidecar.ts';
 import { isCancelled, startBatch } from '../../tasks/batches.ts';
 import { unapprovedDuplicates } from '../../tasks/duplicates.ts';

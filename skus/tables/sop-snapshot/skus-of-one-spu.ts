@@ -7,7 +7,7 @@ import type {
 } from '../../../contract/skus/skus-from-tables.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { type SourcedProduct, sourceRows } from '../sku-codes-and-stock.ts';
+import { type SourcedProduct, sourceRows } from '../sku-rows.ts';
 import { read } from './check-table.ts';
 
 interface SingleSpuRequest extends SourcedProduct {

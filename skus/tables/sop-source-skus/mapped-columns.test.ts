@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { sourceRows } from '../sku-codes-and-stock.ts';
+import { sourceRows } from '../sku-rows.ts';
 import { testProduct, testTable } from '../test-table.ts';
 import { columns, field } from './mapped-columns.ts';
 

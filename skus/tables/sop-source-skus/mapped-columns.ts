@@ -1,6 +1,6 @@
 import { isRecord } from '../../../contract/payload.ts';
 import { SOURCE_FIELD_PREFIX, type SourceSnapshot } from '../../../contract/skus/source-tables.ts';
-import type { SourceRow } from '../sku-codes-and-stock.ts';
+import type { SourceRow } from '../sku-rows.ts';
 
 /** The columns that a mapping can name, in the order in which the SKUs have them. */
 export function columns({ skus }: SourceSnapshot): string[] {

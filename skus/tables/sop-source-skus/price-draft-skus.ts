@@ -2,7 +2,7 @@ import type { DraftForm, DraftSku } from '../../../contract/listings/drafts.ts';
 import type { SkuMatrix, SkuMatrixRow } from '../../../contract/skus/skus-from-tables.ts';
 import type { SkuValues } from '../../../contract/skus/texts.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { confirmedValues } from '../sku-codes-and-stock.ts';
+import { confirmedValues } from '../sku-rows.ts';
 
 export const UNBOUND = '先绑定真实来源SKU';
 export const OTHER_TEXTS = '售卖规格与来源不一致，先重新核对映射；不能仅改文字改变计价数量';

@@ -7,7 +7,7 @@ import type {
   SourcePricing,
 } from '../../../contract/skus/skus-from-tables.ts';
 import { messageOf } from '../../../platform/failure.ts';
-import type { SourceRow } from '../sku-codes-and-stock.ts';
+import type { SourceRow } from '../sku-rows.ts';
 import { field } from './mapped-columns.ts';
 import { calculate } from './price-formula.ts';
 

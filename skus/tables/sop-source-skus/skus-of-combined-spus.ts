@@ -9,7 +9,7 @@ import { count, forbidden } from '../../../contract/skus/sop-sku-limits.ts';
 import type { SourceSnapshot, SourceSpu } from '../../../contract/skus/source-tables.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { type SourcedProduct, sourceRows } from '../sku-codes-and-stock.ts';
+import { type SourcedProduct, sourceRows } from '../sku-rows.ts';
 import { read } from '../sop-snapshot/check-table.ts';
 import { columns } from './mapped-columns.ts';
 import { matrixRow } from './sku-texts-and-price.ts';

@@ -4,8 +4,8 @@ import { isGiven } from '../../../contract/payload.ts';
 import type { DeletedSku, ProductFact, RemovedSku } from '../../../contract/products/preparation.ts';
 import { emptySku } from '../../../contract/skus/new-sku.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import type { SkuOfSource } from '../../../skus/tables/sku-codes-and-stock.ts';
 import { skuFactField } from '../../../skus/tables/sku-facts.ts';
+import type { SkuOfSource } from '../../../skus/tables/sku-rows.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import type { Work } from '../work.ts';
 

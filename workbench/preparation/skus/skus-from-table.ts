@@ -7,8 +7,8 @@ import type { SingleSpuMatrix, SkuMapping, SkuMatrix } from '../../../contract/s
 import type { SkuValues } from '../../../contract/skus/texts.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import type { SkuOfSource } from '../../../skus/tables/sku-codes-and-stock.ts';
 import { skuFactField } from '../../../skus/tables/sku-facts.ts';
+import type { SkuOfSource } from '../../../skus/tables/sku-rows.ts';
 import { matrix as singleSpuMatrix } from '../../../skus/tables/sop-snapshot/index.ts';
 import { matrix, project } from '../../../skus/tables/sop-source-skus/index.ts';
 import { isConfirmed } from '../../plan/confirmed-draft.ts';

@@ -1,6 +1,6 @@
 import type { AcceptedValues, SkuMatrix } from '../../../contract/skus/skus-from-tables.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import type { SourcedProduct } from '../../../skus/tables/sku-codes-and-stock.ts';
+import type { SourcedProduct } from '../../../skus/tables/sku-rows.ts';
 import { matrix as sourceMatrix } from '../../../skus/tables/sop-source-skus/index.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import type { Services, Work } from '../work.ts';

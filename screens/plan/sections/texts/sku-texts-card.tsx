@@ -22,11 +22,11 @@ import { picturesOfSkus } from '../../photos/skus-without-photo.ts';
 import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import { listingText, TEXT_NAMES } from './listing-text.ts';
 import { ProposalList } from './proposal-list.tsx';
+import { useProposalLists } from './proposal-lists.ts';
 import { adoptProposal, placeOf } from './propose-and-save-texts.ts';
 import { allColumnsOf, useSkuFocus } from './sku-focus.ts';
 import { draftOf, SKU_TOOLS_PLACE, skuTools } from './sku-tools.ts';
 import { MoreSteps, Reason } from './text-faults-and-menu.tsx';
-import { useProposalLists } from './when-proposals-open.ts';
 
 interface Props {
   product: OpenProduct;

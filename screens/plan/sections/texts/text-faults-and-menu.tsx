@@ -4,8 +4,8 @@ import { RowMenu } from '../../../kit/page/index.ts';
 import { wordNotes } from '../../forbidden-word-texts.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { type ListingText, TEXT_NAMES } from './listing-text.ts';
+import type { ShownList } from './proposal-lists.ts';
 import { propose, restoreProposed, saveText } from './propose-and-save-texts.ts';
-import type { ShownList } from './when-proposals-open.ts';
 
 interface Props {
   product: OpenProduct;

@@ -10,12 +10,12 @@ import { useFocusInside } from './focus-inside.ts';
 import { type ListingText, plainText, TEXT_NAMES, type WrittenSkill } from './listing-text.ts';
 import { MarkedText } from './mark-forbidden-words.tsx';
 import { type Choice, ProposalList } from './proposal-list.tsx';
+import type { ShownList } from './proposal-lists.ts';
 import { adoptProposal, placeOf, propose, saveText } from './propose-and-save-texts.ts';
 import { factsText } from './selling-points.tsx';
 import { TextEditor } from './text-editor.tsx';
 import { MoreSteps, Reason } from './text-faults-and-menu.tsx';
 import { TitleCount } from './title-count.tsx';
-import type { ShownList } from './when-proposals-open.ts';
 
 interface Props {
   product: OpenProduct;

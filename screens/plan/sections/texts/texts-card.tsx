@@ -6,10 +6,10 @@ import type { OpenProduct, PlannedJob, ProductState, UnsavedInput } from '../../
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { useFocusInside } from './focus-inside.ts';
 import { type ListingText, listingText, WRITTEN, type WrittenSkill } from './listing-text.ts';
+import { useProposalLists } from './proposal-lists.ts';
 import { COPY_PLACE, settleTexts } from './propose-and-save-texts.ts';
 import { keptPoints } from './selling-points.tsx';
 import { WrittenText } from './text-row.tsx';
-import { useProposalLists } from './when-proposals-open.ts';
 
 interface Props {
   product: OpenProduct;

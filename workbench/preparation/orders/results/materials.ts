@@ -2,6 +2,7 @@ import { existsSync, lstatSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
 import { acceptedImages } from '../../../../contract/images/oneclick-adoption.ts';
+import type { ImageSize } from '../../../../contract/images/sizes.ts';
 import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../../contract/limits.ts';
 import {
   type AssetCategory,
@@ -12,7 +13,7 @@ import {
 import type { DeliveredAsset } from '../../../../contract/products/orders.ts';
 import { currentDigest, readUnchanged, release } from '../../../../platform/digest.ts';
 import { renameSafely, replaceFile } from '../../../../platform/files.ts';
-import { ImageError, type ImageSize, nativeImage } from '../../../../platform/images.ts';
+import { ImageError, nativeImage } from '../../../../platform/images.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { madeImages } from '../../outdated-results.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../../record.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { productInstructionScope } from './which-part-to-rewrite.ts';
+import { productInstructionScope } from './rewrite-scope.ts';
 
 test('an instruction changes only the part of a plan that it is about', () => {
   for (const [text, scope] of [

@@ -1,6 +1,6 @@
 import type { ImageKind, ImageRole } from '../../../contract/images/planned-image.ts';
 import { CUT, done } from './claims.ts';
-import { isName, type Message } from './what-images-say.ts';
+import { isName, type Message } from './messages.ts';
 
 /** Images of one role take turns. */
 interface Pictures {

@@ -1,7 +1,7 @@
 import type { Draft } from '../listings/drafts.ts';
 import type { StoreRecord } from '../stores.ts';
 import { builderFieldIssues, judgeCategory, NO_SCHEMA } from './attributes.ts';
-import { attributeScope } from './check-expiry.ts';
+import { attributeScope } from './check-signature.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';
 import { currentCheck, hasPassed, judgeFormal, type LastCheck } from './formal-check.ts';
 import { usableImages } from './image-categories.ts';

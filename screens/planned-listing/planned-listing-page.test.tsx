@@ -13,7 +13,7 @@ import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { typeInto } from '../kit/test-typing.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
-import { HandoffPage } from './handoff-page.tsx';
+import { HandoffPage } from './planned-listing-page.tsx';
 import { PLAN, testListing, testPlannedJob } from './test-listing.ts';
 
 const PASSED = { ok: true, requires_confirmation: false, errors: [], warnings: [], store_reviews: [] };
