@@ -3,7 +3,7 @@ import { memo, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { BUILTIN_IMAGE_PROFILE, singleImageChannel } from '../../../contract/images/channels.ts';
 import { lacksHeadline, NO_HEADLINE, NO_MAIN_IMAGE } from '../../../contract/images/single-image.ts';
 import type { Draft } from '../../../contract/listings/drafts.ts';
-import { ImageChannelDialog } from '../../image-channels/channel-editor/index.ts';
+import { ImageChannelDialog } from '../../image-channels/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { FailedNotice } from '../../kit/page/index.ts';

@@ -19,7 +19,7 @@ import { partsOf, partsText, wantedParts } from '../../../contract/images/painte
 import { plannedImages } from '../../../contract/images/plan-draft.ts';
 import { type ImageSlot, isWaiting } from '../../../contract/images/planned-image.ts';
 import { categoryNames } from '../../../contract/listings/drafts.ts';
-import { ImageChannelDialog } from '../../image-channels/channel-editor/index.ts';
+import { ImageChannelDialog } from '../../image-channels/index.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { useModelPrice } from '../../kit/page/index.ts';
 import { useSimulation } from '../../kit/payer.ts';

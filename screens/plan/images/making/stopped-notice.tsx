@@ -5,7 +5,7 @@ import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/
 import { withParts } from '../../../../contract/images/painted-parts.ts';
 import { imageNumbers } from '../../../../contract/images/planned-image.ts';
 import { FETCHED_LATER } from '../../../../contract/recognized-messages.ts';
-import { ImageChannelDialog } from '../../../image-channels/channel-editor/index.ts';
+import { ImageChannelDialog } from '../../../image-channels/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';

@@ -1,6 +1,6 @@
 import { KeyOutlined } from '@ant-design/icons';
 import { useState } from 'react';
-import { ImageChannelDialog } from '../../../image-channels/channel-editor/index.ts';
+import { ImageChannelDialog } from '../../../image-channels/index.ts';
 import { ActionButton, type ActionButtonProps } from '../../../kit/actions/index.ts';
 import type { OpenSet } from './open-set.ts';
 import { readPayers } from './open-sets.ts';

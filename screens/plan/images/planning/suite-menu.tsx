@@ -1,7 +1,7 @@
 import { EllipsisOutlined } from '@ant-design/icons';
 import { useState } from 'react';
 import { areAllDrawn, areDesigned } from '../../../../contract/images/drawn-images.ts';
-import { ImageChannelDialog } from '../../../image-channels/channel-editor/index.ts';
+import { ImageChannelDialog } from '../../../image-channels/index.ts';
 import { ActionButton, ask, MenuButton, RunButton } from '../../../kit/actions/index.ts';
 import { StatusTag } from '../../../kit/state-colors.tsx';
 import type { OpenProduct } from '../../open-product/index.ts';

@@ -9,7 +9,7 @@ import type { ExecutionPolicy } from '../../../../contract/products/plan.ts';
 import { storeEnabled, storeLabel } from '../../../../contract/stores.ts';
 import { inStores } from '../../../builder/store-prices-and-stocks.ts';
 import { publishDay } from '../../../builder/usual-stores-and-day.ts';
-import { ImageChannelDialog } from '../../../image-channels/channel-editor/index.ts';
+import { ImageChannelDialog } from '../../../image-channels/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { DateField } from '../../../kit/date-field.tsx';
 import { imageProfileOption } from '../../../kit/image-channels.ts';

@@ -1,6 +1,6 @@
 import { Input, type InputProps, message } from 'antd';
 import { type ClipboardEvent, type ReactNode, useId } from 'react';
-import { ActionButton } from '../../kit/actions/index.ts';
+import { ActionButton } from '../kit/actions/index.ts';
 import { type ChannelForm, SERVICE_DEFAULTS, tidyHosts } from './channel-form.ts';
 
 export interface Entering {

@@ -1,19 +1,19 @@
 import { PlusOutlined, SaveOutlined } from '@ant-design/icons';
 import { Alert, message, Select } from 'antd';
 import { type ReactNode, useId, useRef, useState } from 'react';
-import type { ImageChannel } from '../../../contract/images/channels.ts';
-import { ActionButton, ActionForm } from '../../kit/actions/index.ts';
-import { invokeInBackground } from '../../kit/command.ts';
-import { userErrorText } from '../../kit/error-text.ts';
-import { FailureAlert } from '../../kit/failure-alert.tsx';
+import type { ImageChannel } from '../../contract/images/channels.ts';
+import { ActionButton, ActionForm } from '../kit/actions/index.ts';
+import { invokeInBackground } from '../kit/command.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { FailureAlert } from '../kit/failure-alert.tsx';
 import {
   IMAGE_SERVICES,
   type ImageService,
   imageProfileOption,
   isBuiltinImageProfile,
   ownImageProfiles,
-} from '../../kit/image-channels.ts';
-import { SAVE_LIMIT } from '../../kit/time-limit.ts';
+} from '../kit/image-channels.ts';
+import { SAVE_LIMIT } from '../kit/time-limit.ts';
 import {
   type ChannelForm,
   formOf,

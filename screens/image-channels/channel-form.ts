@@ -3,9 +3,9 @@ import {
   type ImageProfileForm,
   isSeedream,
   singleImageChannel,
-} from '../../../contract/images/channels.ts';
-import { ARK, JIMENG } from '../../../contract/service-addresses.ts';
-import { IMAGE_SERVICES, type ImageService } from '../../kit/image-channels.ts';
+} from '../../contract/images/channels.ts';
+import { ARK, JIMENG } from '../../contract/service-addresses.ts';
+import { IMAGE_SERVICES, type ImageService } from '../kit/image-channels.ts';
 
 /** What the seller enters for a channel. */
 export interface ChannelForm extends Required<Omit<ImageProfileForm, 'protocol' | 'download_hosts'>> {

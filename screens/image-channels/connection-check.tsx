@@ -1,12 +1,12 @@
 import { ApiOutlined } from '@ant-design/icons';
 import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
-import type { ImageChannel } from '../../../contract/images/channels.ts';
-import { sellerText } from '../../../contract/seller-texts.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
-import { invokeInBackground } from '../../kit/command.ts';
-import { userErrorText } from '../../kit/error-text.ts';
-import { READ_LIMIT } from '../../kit/time-limit.ts';
+import type { ImageChannel } from '../../contract/images/channels.ts';
+import { sellerText } from '../../contract/seller-texts.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import { invokeInBackground } from '../kit/command.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { READ_LIMIT } from '../kit/time-limit.ts';
 
 interface Props {
   /** As it is stored, because that is what the host checks. */

@@ -3,8 +3,8 @@ import { afterEach, mock, test } from 'node:test';
 import { ConfigProvider, message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { ImageChannel, ImageProfileForm } from '../../../contract/images/channels.ts';
-import { typeInto } from '../../kit/test-typing.ts';
+import type { ImageChannel, ImageProfileForm } from '../../contract/images/channels.ts';
+import { typeInto } from '../kit/test-typing.ts';
 import type { StoppedChannel } from './channel-form.ts';
 import { ImageChannelDialog } from './index.ts';
 
