@@ -1,7 +1,7 @@
 import { RedoOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { DRAFT_GONE, REVISION_CONFLICT } from '../../contract/recognized-messages.ts';
-import { sellerText } from '../../contract/seller-texts.ts';
+import { sellerText } from '../../contract/seller-texts/index.ts';
 import { leavesDoubt } from '../../contract/unclear-failures.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { DraftEditor } from './draft-editor/index.ts';

@@ -2,7 +2,7 @@ import { ApiOutlined } from '@ant-design/icons';
 import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
 import type { ImageChannel } from '../../contract/images/channels.ts';
-import { sellerText } from '../../contract/seller-texts.ts';
+import { sellerText } from '../../contract/seller-texts/index.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';

@@ -1,6 +1,6 @@
 import { maskSecrets } from '../../contract/mask-secrets.ts';
 import { PROXY_ERROR_TEXT, SIDECAR_ENDED } from '../../contract/recognized-messages.ts';
-import { sellerText } from '../../contract/seller-texts.ts';
+import { sellerText } from '../../contract/seller-texts/index.ts';
 import { withoutQuotes } from '../../contract/unclear-failures.ts';
 import { classifyFeishuError } from './feishu-errors.ts';
 import { fieldLabel, isChinese, knownFieldLabel } from './labels.ts';

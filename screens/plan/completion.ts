@@ -1,5 +1,5 @@
 import type { PlanStage } from '../../contract/products/plan.ts';
-import { sellerText } from '../../contract/seller-texts.ts';
+import { sellerText } from '../../contract/seller-texts/index.ts';
 import type { Product } from './sections/texts/current-text.ts';
 
 /** How far a product's plan is, and what the seller does next. */

@@ -7,7 +7,7 @@ import {
   isOpenOrder,
   type ProgressStatus,
 } from '../../contract/products/orders.ts';
-import { sellerText } from '../../contract/seller-texts.ts';
+import { sellerText } from '../../contract/seller-texts/index.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { withoutServiceCode } from '../kit/service-code.ts';
 import type { Tone } from '../kit/state-colors.tsx';

@@ -4,7 +4,7 @@ import { listedPhotoOfSku } from '../../contract/products/photos.ts';
 import { keepsImages } from '../../contract/products/plan.ts';
 import { type CheckIssue, isFault } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../contract/readiness/skus.ts';
-import { sellerText } from '../../contract/seller-texts.ts';
+import { sellerText } from '../../contract/seller-texts/index.ts';
 import { hasFinishedImages, type ImageProgress, imageProgress } from '../plan/image-progress.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { photoStep, skusWithMainPhoto } from '../plan/photos/skus-without-photo.ts';

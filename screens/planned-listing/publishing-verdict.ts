@@ -1,5 +1,5 @@
 import { targetStores } from '../../contract/listings/drafts.ts';
-import { sellerText } from '../../contract/seller-texts.ts';
+import { sellerText } from '../../contract/seller-texts/index.ts';
 import { isPublished, isUnderWay } from '../builder/draft-standing.ts';
 import type { Tone } from '../kit/state-colors.tsx';
 import {

@@ -10,7 +10,7 @@ import {
   ListingCheckSections,
 } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../contract/readiness/skus.ts';
-import { sellerText } from '../../contract/seller-texts.ts';
+import { sellerText } from '../../contract/seller-texts/index.ts';
 import { hasOwnPrices } from '../../contract/skus/skus-from-tables.ts';
 import { type StoreRecord, storeName } from '../../contract/stores.ts';
 import { leavesDoubt } from '../../contract/unclear-failures.ts';

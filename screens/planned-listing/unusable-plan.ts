@@ -1,6 +1,6 @@
 import type { Draft, DraftSku } from '../../contract/listings/drafts.ts';
 import { isPrice } from '../../contract/money.ts';
-import { sellerText } from '../../contract/seller-texts.ts';
+import { sellerText } from '../../contract/seller-texts/index.ts';
 import { hasOwnPrices } from '../../contract/skus/skus-from-tables.ts';
 import type { PlanHandoff } from '../kit/navigate.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';

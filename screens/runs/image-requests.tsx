@@ -1,6 +1,6 @@
 import { Alert } from 'antd';
 import type { DiagnosticsEntry, DiagnosticsView } from '../../contract/images/provider-diagnostic.ts';
-import { sellerText } from '../../contract/seller-texts.ts';
+import { sellerText } from '../../contract/seller-texts/index.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';

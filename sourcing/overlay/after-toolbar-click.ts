@@ -1,4 +1,4 @@
-import { sellerText } from '../../contract/seller-texts.ts';
+import { sellerText } from '../../contract/seller-texts/index.ts';
 import type { SourcingStatus } from '../../contract/sourcing/offers.ts';
 import type { SourcingEvent } from '../../contract/sourcing/records.ts';
 import { isDiskFull, messageOf } from '../../platform/failure.ts';

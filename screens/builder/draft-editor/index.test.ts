@@ -9,7 +9,7 @@ import {
   SETUP_REQUIRED_PHRASE,
   SIDECAR_ENDED,
 } from '../../../contract/recognized-messages.ts';
-import { sellerText } from '../../../contract/seller-texts.ts';
+import { sellerText } from '../../../contract/seller-texts/index.ts';
 import { emptySku } from '../../../contract/skus/new-sku.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
 import { chooseStores } from '../store-prices-and-stocks.ts';

@@ -1,6 +1,6 @@
 import { KEY_REFUSED } from '../../../contract/images/single-image.ts';
 import { IF_TRUSTED } from '../../../contract/recognized-messages.ts';
-import { sellerText } from '../../../contract/seller-texts.ts';
+import { sellerText } from '../../../contract/seller-texts/index.ts';
 
 /** What the seller can change in the image channel, by the words that a reason then has. */
 const CHANNEL_STEPS = [

@@ -5,7 +5,7 @@ import { areDesigned } from '../../../contract/images/drawn-images.ts';
 import type { ConnectorPlanView } from '../../../contract/images/making.ts';
 import { withParts } from '../../../contract/images/painted-parts.ts';
 import { plannedImages } from '../../../contract/images/plan-draft.ts';
-import { sellerText } from '../../../contract/seller-texts.ts';
+import { sellerText } from '../../../contract/seller-texts/index.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { NO_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';

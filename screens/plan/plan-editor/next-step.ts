@@ -1,7 +1,7 @@
 import { plannedImages } from '../../../contract/images/plan-draft.ts';
 import { isWaiting } from '../../../contract/images/planned-image.ts';
 import type { JobView } from '../../../contract/products/listing-jobs.ts';
-import { sellerText } from '../../../contract/seller-texts.ts';
+import { sellerText } from '../../../contract/seller-texts/index.ts';
 import { lacksTarget, usualTarget } from '../../builder/usual-stores-and-day.ts';
 import { toListing } from '../../kit/navigate.ts';
 import { planCompletion } from '../completion.ts';

@@ -6,7 +6,7 @@ import {
   type ProductPlanRecord,
 } from '../../../contract/products/plan.ts';
 import type { BlockingItem, ReadinessPreview } from '../../../contract/products/plan-readiness.ts';
-import { sellerText } from '../../../contract/seller-texts.ts';
+import { sellerText } from '../../../contract/seller-texts/index.ts';
 import { imageSource } from '../image-source.ts';
 import type { PlannedJob, ProductState } from '../open-product/index.ts';
 import { DEFAULT_POLICY } from './publishing-defaults.ts';

@@ -1,7 +1,7 @@
 import { Alert } from 'antd';
 import { memo } from 'react';
 import { UNREAD } from '../../../contract/recognized-messages.ts';
-import { sellerText } from '../../../contract/seller-texts.ts';
+import { sellerText } from '../../../contract/seller-texts/index.ts';
 import { RowButton } from '../../kit/page/index.ts';
 
 /** More would take the place of the SKUs. */

@@ -1,7 +1,7 @@
 import { Alert } from 'antd';
 import type { ConnectorPlanView } from '../../../../contract/images/making.ts';
 import { imageNumbers } from '../../../../contract/images/planned-image.ts';
-import { sellerText } from '../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts/index.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { showSku } from '../../sections/texts/sku-focus.ts';

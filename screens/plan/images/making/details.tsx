@@ -3,7 +3,7 @@ import { isDrawnHere, isPaidFor, timesPaid } from '../../../../contract/images/c
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/making.ts';
 import type { RightsStatus } from '../../../../contract/images/rights.ts';
 import { isFilled } from '../../../../contract/payload.ts';
-import { sellerText } from '../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts/index.ts';
 import { profileDisplayName } from '../../../kit/image-channels.ts';
 import { useSimulation } from '../../../kit/payer.ts';
 import { shortTime } from '../../../kit/short-time.ts';

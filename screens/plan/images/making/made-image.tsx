@@ -5,7 +5,7 @@ import { isDrawnHere, isLost, NOTHING_PAID } from '../../../../contract/images/c
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/images/making.ts';
 import { linesOf } from '../../../../contract/images/texts.ts';
 import { LONGEST_REASON } from '../../../../contract/limits.ts';
-import { sellerText } from '../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts/index.ts';
 import { ActionButton, type ActionButtonProps } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';

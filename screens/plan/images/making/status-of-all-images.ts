@@ -6,7 +6,7 @@ import type {
   ImageSlotState,
   PlanIssue,
 } from '../../../../contract/images/making.ts';
-import { sellerText } from '../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts/index.ts';
 import type { Tone } from '../../../kit/state-colors.tsx';
 
 /** What the page shows of images in production, computed from their plan. */

@@ -2,7 +2,7 @@ import { LoadingOutlined } from '@ant-design/icons';
 import { Tooltip } from 'antd';
 import { useState } from 'react';
 import { isAccepted, type OneclickSet, type OneclickSlot } from '../../../../contract/images/oneclick-set.ts';
-import { sellerText } from '../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts/index.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { StatusTag } from '../../../kit/state-colors.tsx';

@@ -3,7 +3,7 @@ import { hasOneclickImages } from '../../../../contract/images/oneclick-adoption
 import type { ImageDraft } from '../../../../contract/images/plan-draft.ts';
 import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../../contract/images/planned-image.ts';
 import { categoryNames } from '../../../../contract/listings/drafts.ts';
-import { sellerText } from '../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts/index.ts';
 import { hasPlan } from '../../generate-plan.ts';
 import { imageOrder } from '../../image-source.ts';
 import type { ProductState } from '../../open-product/index.ts';

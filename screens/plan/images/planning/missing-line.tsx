@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactNode, useState } from 'react';
-import { sellerText } from '../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts/index.ts';
 import { ActionButton, useFocusInPlace } from '../../../kit/actions/index.ts';
 import { StatusTag, type Tone } from '../../../kit/state-colors.tsx';
 import { FoldButton } from '../fold-button.tsx';

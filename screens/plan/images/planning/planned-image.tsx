@@ -6,7 +6,7 @@ import type { ImageDraft } from '../../../../contract/images/plan-draft.ts';
 import type { ImageSlot, ReferenceKind } from '../../../../contract/images/planned-image.ts';
 import { designedCopy } from '../../../../contract/images/texts.ts';
 import type { ProductData } from '../../../../contract/products/preparation.ts';
-import { sellerText } from '../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { addPhotoOfSku, choosePhoto } from '../../photos/change-photos.ts';

@@ -1,5 +1,5 @@
 import { Table } from 'antd';
-import { sellerText } from '../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts/index.ts';
 import { groupedErrorText } from '../../../kit/error-text.ts';
 import { Card, RowButton, SampleTag } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/state-colors.tsx';

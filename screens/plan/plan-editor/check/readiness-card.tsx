@@ -1,6 +1,6 @@
 import { categoryNames, targetStores } from '../../../../contract/listings/drafts.ts';
 import type { BlockingItem } from '../../../../contract/products/plan-readiness.ts';
-import { sellerText } from '../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/state-colors.tsx';
 import { useStoreNames } from '../../store-names.ts';

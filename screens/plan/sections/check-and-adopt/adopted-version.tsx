@@ -1,5 +1,5 @@
 import { Alert } from 'antd';
-import { sellerText } from '../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts/index.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { toListing } from '../../../kit/navigate.ts';
 import { shortTime } from '../../../kit/short-time.ts';

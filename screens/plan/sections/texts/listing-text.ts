@@ -6,7 +6,7 @@ import {
   isSellersOwn,
 } from '../../../../contract/products/listing-texts.ts';
 import type { PlannedSkuText } from '../../../../contract/products/plan.ts';
-import { sellerText } from '../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../contract/seller-texts/index.ts';
 import { skuLabel } from '../../../../contract/skus/shown-name.ts';
 import { values } from '../../../../contract/skus/sop-sku-limits.ts';
 import { isBlockingRuleHit } from '../../forbidden-word-texts.ts';

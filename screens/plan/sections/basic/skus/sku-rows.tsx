@@ -4,7 +4,7 @@ import type { DraftSku } from '../../../../../contract/listings/drafts.ts';
 import { isPrice, LOSS, typedPrice } from '../../../../../contract/money.ts';
 import type { IntakeValue } from '../../../../../contract/products/photo-recognition.ts';
 import { isSoldAtLoss } from '../../../../../contract/readiness/skus.ts';
-import { sellerText } from '../../../../../contract/seller-texts.ts';
+import { sellerText } from '../../../../../contract/seller-texts/index.ts';
 import { skuLabel } from '../../../../../contract/skus/shown-name.ts';
 import { TextCell } from '../../../../kit/sku-table/index.ts';
 import { typedQuantity } from '../../../../kit/typed-counts.ts';

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { SELLER_TEXTS, sellerText } from './seller-texts.ts';
-import { leavesDoubt } from './unclear-failures.ts';
+import { leavesDoubt } from '../unclear-failures.ts';
+import { SELLER_TEXTS, sellerText } from './index.ts';
 
-const ROOT = join(import.meta.dirname, '..');
+const ROOT = join(import.meta.dirname, '../..');
 const FOLDERS = [
   'contract',
   'platform',
@@ -22,7 +22,7 @@ const FOLDERS = [
 test('a fixed refusal is still sent, and leaves the same doubt in the words of a shop', () => {
   const code = FOLDERS.flatMap(folder =>
     readdirSync(join(ROOT, folder), { recursive: true, encoding: 'utf8' })
-      .filter(file => file.endsWith('.ts') && !file.endsWith('.test.ts') && file !== 'seller-texts.ts')
+      .filter(file => file.endsWith('.ts') && !file.endsWith('.test.ts') && !file.startsWith('seller-texts'))
       .map(file => readFileSync(join(ROOT, folder, file), 'utf8')),
   ).join('\n');
   for (const [shown, ...fixed] of SELLER_TEXTS)
