@@ -14,7 +14,7 @@ import { addChannel } from './plan-stage/test-plan.ts';
 import { actionsOn, type ProductView } from './test-opened-product.ts';
 
 /** What the seller chooses for a product beside its template. */
-const LISTING = {
+export const LISTING = {
   store_id: 'recstore01',
   store_ids: ['recstore01'],
   publish_date: '2099-12-31',

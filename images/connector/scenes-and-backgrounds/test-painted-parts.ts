@@ -9,6 +9,7 @@ import { writeTemplate } from '../../../sidecar/product-template/write.ts';
 import { openImageService } from '../../../tests/setup/image-service.ts';
 import { writeTestPhotos } from '../../../workbench/preparation/files/test-photos.ts';
 import { WHOLE_POLICY } from '../../../workbench/preparation/plan-stage/test-plan.ts';
+import { LISTING } from '../../../workbench/preparation/test-bound-product.ts';
 import { actionsOn } from '../../../workbench/preparation/test-opened-product.ts';
 import { config } from '../../providers/sop-jimeng/index.ts';
 import { openMaking } from '../test-images.ts';
@@ -21,17 +22,6 @@ const JIMENG_CHANNEL: Partial<ImageProfile> = {
   poll_interval_ms: 10,
 };
 const FACTS = { 材质: '牛津布', 用途: '收纳换季衣物', 特点: '盖子密封，一拉就开' };
-const FORM = {
-  store_id: 'recstore01',
-  store_ids: ['recstore01'],
-  publish_date: '2099-12-31',
-  category1: '厨房用品',
-  category2: '厨房收纳',
-  category3: '保鲜盒',
-  attributes: [{ name: '材质', value: '玻璃' }],
-  spec1: '规格',
-  spec2: '数量',
-};
 
 /**
  * A product that a local program has started. A model paints two scenes for its marketing image, and the background of a detail
@@ -78,7 +68,7 @@ export async function orderPaintedParts(
     })),
   });
   const qualification = { status: 'not_applicable', source: '类目规则' };
-  await act('save', { form: { ...form, ...FORM }, data: { qualification } });
+  await act('save', { form: { ...form, ...LISTING }, data: { qualification } });
   await act('category_rules');
 
   /** Plans the images anew, with these kinds of detail images, and orders them. */
