@@ -7,7 +7,6 @@ import { refuse } from '../../platform/refusal.ts';
 import { templateRows } from '../packs.ts';
 import { attributesOf } from './category-properties.ts';
 import type { PlanSurroundings } from './surroundings.ts';
-import { usualName } from './usual-spec-names.ts';
 
 /**
  * The SKUs of a plan in the order of the rows as the seller has them now. `before` are the rows with which the plan was
@@ -83,6 +82,13 @@ export function specNames({ source }: SourcingPreview, { spec1, skus = [] }: Dra
   const names = { spec1: first ?? '规格', spec2: second ?? '数量' };
   if (names.spec1 === names.spec2) names.spec2 = names.spec1 === '规格' ? '款式' : '规格';
   return skus.some(({ value2 }) => value2) ? names : { spec1: names.spec1 };
+}
+
+function usualName(name: string): string {
+  if (/颜色|花色|色号/.test(name)) return '颜色分类';
+  if (/尺寸|尺码|大小|口径/.test(name)) return '尺寸';
+  if (/款|型号|样式/.test(name)) return '款式';
+  return /数量|件数|装/.test(name) ? '数量' : '规格';
 }
 
 export async function saveForm(
